@@ -39,6 +39,20 @@ export async function ignoredAmong(
   }
 }
 
+/** By which rules git ignores them, and in which file each stands. */
+export async function rulesFor(checkout: string, paths: readonly string[]) {
+  if (paths.length === 0) return []
+  const args = ['--no-literal-pathspecs', 'check-ignore', '--verbose', '-z', '--stdin']
+  // Git ends with a failure when it ignores none of them.
+  const fields = await gitList(checkout, args, { input: paths.join('\0') }).catch(() => [])
+  const found: { source: string; rule: string; path: string }[] = []
+  for (let at = 0; at < fields.length; at += 4) {
+    const [source, , rule, path] = fields.slice(at, at + 4) as [string, string, string, string]
+    found.push({ source, rule, path })
+  }
+  return found
+}
+
 /** In the folder that git has for the copy. Each .gitignore lies there at its path, as in a checkout. */
 const formerRulesOf = async (copy: string) => join(await gitDirOf(copy), 'yelto-former-rules')
 

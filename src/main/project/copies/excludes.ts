@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { gitList, ignoredAmong, isPrivateFile, topLevelOf, worktreesDirOf } from '#main/base/git'
+import { gitList, ignoredAmong, isPrivateFile, rulesFor, topLevelOf, worktreesDirOf } from '#main/base/git'
 import { excludeFromGit, includeInGit, linesBelow } from '#main/project/files'
 import { isSecretFile } from '#shared/secrets'
 
@@ -55,15 +55,10 @@ export async function hiddenSecrets(dir: string): Promise<string[]> {
   const lines = (await linesBelow(dir, LOCAL_HEADING)).filter((line) => isSecretFile(pathOf(line)))
   if (lines.length === 0) return []
   const top = await topLevelOf(dir)
-  const args = ['--no-literal-pathspecs', 'check-ignore', '--verbose', '-z', '--stdin']
-  // Git ends with a failure when it ignores none of them.
-  const found = await gitList(top, args, { input: lines.map(pathOf).join('\0') }).catch(() => [])
-  const hidden: string[] = []
-  for (let at = 0; at < found.length; at += 4) {
-    const [source, , line, path] = found.slice(at, at + 4) as [string, string, string, string]
-    if (source.endsWith('info/exclude') && lines.includes(line)) hidden.push(join(top, path))
-  }
-  return hidden
+  const rules = await rulesFor(top, lines.map(pathOf))
+  return rules.flatMap(({ source, rule, path }) =>
+    source.endsWith('info/exclude') && lines.includes(rule) ? join(top, path) : [],
+  )
 }
 
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */

@@ -1,5 +1,6 @@
 export { removeCompiled } from './contents/compiled.ts'
 export { ignoredWork } from './contents/listing.ts'
+export { misnamedWork } from './contents/misnamed.ts'
 export { type TaskPackages, taskPackages } from './contents/task-packages.ts'
 export { type TreeCalls, treesInThread } from './contents/thread.ts'
 export { sharesFolder } from './creation.ts'

@@ -555,6 +555,31 @@ test('what .NET builds stays out of a copy and goes with it, but not what a prog
   expect(kept.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual(['api.db'])
 })
 
+test('new sources in a folder that git ignores for its name reach the project once their agent hears of it, or the trash', async () => {
+  const rules = 'deps/\n[Ll]ogs/\n[Rr]elease/\n'
+  const { main, app } = await openProject({ '.gitignore': rules, 'api/Features/Orders/Order.cs': '' })
+  const [ofUser, own, late] = ['Release/Note.cs', 'Logs/Queries/Log.cs', 'Orders/Logs/Log.cs'].map(
+    (path) => `api/Features/${path}`,
+  ) as [string, string, string]
+  main.write({ [ofUser]: 'код', 'Release/a.cs': '' })
+  const copy = await app.launch('pane-a')
+  expect([ofUser, 'Release'].map(copy.has)).toEqual([true, false])
+
+  copy.write({ [own]: 'код', 'Logs/today.txt': 'запись' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('из-за имени папки: api/Features/Logs. Закоммить их сам (git add -f')
+  expect(text).not.toContain('осталось только')
+  copy.git('add', '-f', own)
+  copy.git('commit', '-qm', 'журнал')
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('из-за имени папки')
+  expect(main.read(own)).toBe('код')
+
+  copy.write({ [late]: 'не выпущено' })
+  await app.closeAll()
+  const kept = folderAt(join(main.home, 'trash'))
+  expect([copy.has('.'), kept.read(late), readdirSync(kept.root)]).toEqual([false, 'не выпущено', ['api']])
+})
+
 test.runIf(process.platform === 'linux').each([
   ['deps/архив/', [false, true]],
   // Its folder holds the project.

@@ -148,7 +148,7 @@ export const withFound = (
 
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences({ left, submodules, undone }: Released, contents: ReleasedContents, failure: string): string[] {
-  const { settingsInTheWay, settingsKept, packages, environments, staying } = contents
+  const { settingsInTheWay, settingsKept, packages, environments, sources, staying } = contents
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
   const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
@@ -188,6 +188,10 @@ function differences({ left, submodules, undone }: Released, contents: ReleasedC
       `Значения, которые у пользователя уже были, остались прежними: ${named(settingsKept)}. Если он просил их сменить или в файле не хватает новых, впиши их в файл основной папки сам.`,
     ],
     [
+      sources,
+      `Новые исходники не выпущены, git игнорирует их из-за имени папки: ${named(sources)}. Закоммить их сам (git add -f, затем git commit) и повтори start.`,
+    ],
+    [
       suspected,
       `По имени похоже на секреты, поэтому не закоммичено и осталось только в твоей копии: ${named(suspected)}. Если это не секрет и нужно проекту, закоммить сам (git add -f) и повтори start. Если нужен сам секрет, а в основной папке его нет, скопируй туда этот же файл, а не создавай новый.`,
     ],
@@ -217,6 +221,7 @@ const NOTHING: ReleasedContents = {
   settingsKept: [],
   packages: [],
   environments: [],
+  sources: [],
   staying: [],
 }
 

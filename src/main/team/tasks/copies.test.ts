@@ -345,6 +345,17 @@ test.each([
   expect(project.has('api/deep')).toBe(false)
 })
 
+test('a task is not checked without new sources that git ignores for the name of their folder', async () => {
+  const { project, workspace, copy } = await taskCopy()
+  copy.commit({ '.gitignore': 'logs/\n', 'src/app.ts': '' })
+  copy.write({ 'src/logs/logs.ts': 'работа' })
+  await expect(prepareMergeCandidate(workspace)).rejects.toThrow('Файлы: src/logs.')
+  copy.git('add', '-f', 'src/logs')
+  copy.commit({})
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect(project.read('src/logs/logs.ts')).toBe('работа')
+})
+
 test('a copy for another mode needs all work committed, and starts there', async () => {
   const { workspace, copy } = await taskCopy()
   copy.write({ 'open.txt': '' })

@@ -30,7 +30,7 @@ import {
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
-import { hiddenWork, hidePrivateIn, ignoredWork } from '#main/project/copies'
+import { hiddenWork, hidePrivateIn, ignoredWork, misnamedWork } from '#main/project/copies'
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
@@ -63,14 +63,15 @@ export const editsIn = async (checkout: string): Promise<string[]> =>
   (await changedEntries(checkout, ...ofLastCommit)).map(({ path }) => path)
 
 /** Files of a task's copy that its branch lacks. `heldBack`: nobody should commit them unasked, such as large ones and keys. */
-async function uncommittedIn({ worktree, leftBySetup = [] }: TaskWorkspace) {
+async function uncommittedIn({ root, worktree, leftBySetup = [] }: TaskWorkspace) {
   const { paths, left } = await committable(worktree)
   // Whoever committed these would take the project's update of them back.
   const idle = new Set(await idleSubmodules(worktree))
+  const misnamed = await misnamedWork({ repo: root, copy: worktree })
   const isOwn = (path: string) =>
     !idle.has(path) && !leftBySetup.some((entry) => path === entry || (entry.endsWith('/') && path.startsWith(entry)))
   return {
-    unsaved: paths.filter(isOwn),
+    unsaved: [...paths.filter(isOwn), ...misnamed],
     heldBack: left.filter(({ path }) => isOwn(path)),
   }
 }
@@ -125,7 +126,11 @@ export async function lostWith(copy: TaskCopy): Promise<{ unsaved: string[]; oth
   const given = new Set(task.workspaceProfile?.copies.map(({ path }) => path))
   return {
     unsaved,
-    others: [...heldBack.map(({ path }) => path), ...hidden, ...ignored.filter((path) => !given.has(path))],
+    others: [
+      ...heldBack.map(({ path }) => path),
+      ...hidden,
+      ...ignored.filter((path) => !given.has(path) && !unsaved.includes(path)),
+    ],
   }
 }
 

@@ -19,6 +19,7 @@ import {
   onlyHereIn,
   RESULTS,
 } from './listing.ts'
+import { misnamedAmong } from './misnamed.ts'
 import { isOfMissingProject } from './native-projects.ts'
 import { type NewPackages, newPackages, removePackages } from './own-packages.ts'
 import { CopySettings, isFollowing, isSettings, textsIn } from './settings.ts'
@@ -37,6 +38,8 @@ export interface ReleasedContents {
   packages: NewPackages[]
   /** where Terraform would build elsewhere from the main folder */
   environments: string[]
+  /** new ones that git ignores only for the name of their folder: see `misnamedAmong` */
+  sources: string[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
   staying: string[]
 }
@@ -78,7 +81,11 @@ export function createContents(calls: TreeCalls) {
   }
 
   /** Files that git ignores and only the copy has as they are. Without packages, settings and outputs. */
-  async function ownData(paneCopy: PaneCopy, ignored: readonly string[]): Promise<string[]> {
+  async function ownData(
+    paneCopy: PaneCopy,
+    ignored: readonly string[],
+    misnamed: ReadonlySet<string>,
+  ): Promise<string[]> {
     const { repo, copy } = paneCopy
     const named = await textsIn(
       copy,
@@ -86,7 +93,8 @@ export function createContents(calls: TreeCalls) {
     )
     const changed = await new CopySettings(paneCopy).changed(named)
     const settings = new Set(named.filter((path) => isSettings(path) || !changed.includes(path)))
-    const isData = (path: string) => !settings.has(path) && !arePackages(copy, path) && !isOutput(copy, path)
+    const isData = (path: string) =>
+      !settings.has(path) && !arePackages(copy, path) && (misnamed.has(path) || !isOutput(copy, path))
     const isBuilt = builtByDotnet(copy, ignored)
     const own: string[] = []
     for (const path of await calls.onlyInCopy({ repo, copy }, await watched(copy, ignored.filter(isData)))) {
@@ -127,11 +135,17 @@ export function createContents(calls: TreeCalls) {
       const ignored = await ignoredIn(paneCopy.copy)
       const { released, inTheWay, kept } = await new CopySettings(paneCopy).release(ignored)
       const told = ignored.filter((path) => !isOfMemory(path) && !isNoteOfTerraform(path))
-      const [installed, own] = await Promise.all([newPackages(calls, paneCopy, ignored), ownData(paneCopy, told)])
+      const misnamed = await misnamedAmong(paneCopy.copy, told)
+      const [installed, own] = await Promise.all([
+        newPackages(calls, paneCopy, ignored),
+        ownData(paneCopy, told, misnamed),
+      ])
       const keys = await releaseKeys(paneCopy, own)
       // There may be tens of thousands of both.
       const changed = new Set(own.filter((path) => !keys.includes(path)).flatMap(withFolders))
       const data = ignored.filter((path) => changed.has(path))
+      // What the user has there too, and doesn't commit, is for him to decide about.
+      const sources = data.filter((path) => misnamed.has(path) && !existsSync(join(paneCopy.repo, path)))
       const isGenerated = (name: string) => name.startsWith('.')
       const generated = installed.flatMap(({ folder, packages }) =>
         packages.filter(isGenerated).map((name) => `${folder}/${name}`),
@@ -145,7 +159,8 @@ export function createContents(calls: TreeCalls) {
         settingsKept: kept,
         packages,
         environments: await otherEnvironments(paneCopy, ignored),
-        staying: [...data, ...generated],
+        sources,
+        staying: [...data.filter((path) => !sources.includes(path)), ...generated],
       }
     },
     /** Files that no release took along and that exist nowhere else: removing the copy must not lose them. */
@@ -153,7 +168,9 @@ export function createContents(calls: TreeCalls) {
       // Without its rules git would take the files beside a .gitignore for new work.
       const ignored = (await ignoredIn(paneCopy.copy)).filter((path) => basename(path) !== '.gitignore')
       const settings = await new CopySettings(paneCopy).changed(ignored.filter(isSettings))
-      const [data, results] = [await ownData(paneCopy, ignored), await ownResults(paneCopy, ignored)]
+      const misnamed = await misnamedAmong(paneCopy.copy, ignored)
+      const outputs = ignored.filter((path) => !misnamed.has(path))
+      const [data, results] = [await ownData(paneCopy, ignored, misnamed), await ownResults(paneCopy, outputs)]
       return [...new Set([...settings, ...data, ...results])]
     },
     /** Removes what compilers make anew, and the installed packages: see `removePackages`. */

@@ -8,6 +8,7 @@ import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredEntries, ignoredPaths } from '../working-tree.ts'
 import { builtByDotnet, isBinOfDotnet, NOTES_OF_DOTNET } from './dotnet.ts'
+import { misnamedAmong } from './misnamed.ts'
 import { isNativeProject, sourcesOfPods } from './native-projects.ts'
 import { isEnvironment } from './packages.ts'
 import { isSettings } from './settings.ts'
@@ -262,8 +263,9 @@ export interface Needed {
 export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>): Promise<Needed> {
   const needed: Tree[] = []
   const all = await ignoredIn(repo)
-  const sources = new Set(all.flatMap((path) => sourcesOfPods(repo, path)))
-  const ignored = [...all.filter(isSettings), ...sources, ...all.filter((path) => !isSettings(path))]
+  const ofPods = all.flatMap((path) => sourcesOfPods(repo, path))
+  const sources = new Set([...ofPods, ...(await misnamedAmong(repo, all))])
+  const ignored = [...all.filter(isSettings), ...ofPods, ...all.filter((path) => !isSettings(path))]
   const beyond = new Set(ignored.slice(MOST_ENTRIES).map((path) => `${posix.dirname(path)}/*`))
   for (const path of ignored.slice(0, MOST_ENTRIES)) {
     if (NEVER.test(path)) continue

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
+import { ignoredPaths } from '../working-tree.ts'
+import { misnamedAmong } from './misnamed.ts'
+
+test.each<[what: string, rules: string, tracked: string, made: string, found: string[]]>([
+  ['of NestJS', 'logs', 'src/main.ts', 'src/logs/dto/log.ts', ['src/logs']],
+  ['in plain JavaScript', 'logs', 'src/main.js', 'src/logs/index.js', ['src/logs']],
+  ['of .NET', '[Rr]elease/', 'Shop/Orders/Order.cs', 'Shop/Release/Release.cs', ['Shop/Release']],
+  ['beside the project’s file', '[Ll]ogs/', 'Program.cs', 'Logs/AuditLog.cs', ['Logs']],
+  ['in Java', 'target/', 'src/shop/order/Order.java', 'src/shop/target/dto/Target.java', ['src/shop/target']],
+  ['beside Python', 'lib/', 'web/src/app.tsx', 'web/src/lib/utils.tsx', ['web/src/lib']],
+  ['named one by one', '**/[Pp]ackages/*', 'Shop/Order.cs', 'Shop/Packages/Package.cs', ['Shop/Packages/Package.cs']],
+  ['that Rust has generated', 'target/', 'app/src/main.rs app/Cargo.toml', 'app/target/debug/build/a/out/a.rs', []],
+  ['that Gradle has generated', 'build/', 'app/build.gradle.kts app/src/A.java', 'app/build/generated/B.java', []],
+  ['that Python has copied', 'build/', 'setup.py shop/a.py', 'build/lib/shop/a.py', []],
+  ['that a training has copied', 'logs/', 'train.py', 'logs/run1/train.py', []],
+  ['that are types of a build', 'lib/', 'web/src/a.ts', 'web/src/lib/a.d.ts', []],
+  ['that are a bundle', 'build/', 'static/a.js', 'static/build/a.js', []],
+  ['of another language', 'logs/', 'api/a.ts', 'api/logs/a.php', []],
+  ['that are no sources', 'logs/', 'api/a.ts api/a.json', 'api/logs/a.json', []],
+  ['in a place that the rule names', 'app/logs/*', 'app/index.php', 'app/logs/log-2026-01-01.php', []],
+  ['in a folder inside', 'generated/', 'src/lib/a.ts', 'src/lib/generated/b.ts', []],
+])('sources %s', async (_what, rules, tracked, made, found) => {
+  const repo = testRepo({ '.gitignore': rules, ...Object.fromEntries(tracked.split(' ').map((path) => [path, ''])) })
+  repo.write({ [made]: '' })
+  expect([...(await misnamedAmong(repo.root, await ignoredPaths(repo.root)))]).toEqual(found)
+})
