@@ -103,6 +103,8 @@ const TOKEN_FORMS = [
   /\d{8,10}:AA[\w-]{33}(?:\b|(?!\w))/,
   // Discord's begin with the bot's number in Base64, which no name in code looks like.
   /(?:[MNO][DTjz][AEIMQUYcgk][w-z\d]){5}[\w-]{3,6}\.[\w-]{6}\.[\w-]{27}[\w-]*/,
+  // In Azure's connection strings. The two that are left out are those of its emulators, which everybody knows.
+  /(?:AccountKey|SharedAccessKey)=(?!Eby8vdM02xNO|C2y6yDjf5)[A-Za-z\d+/]{43}(?:[A-Za-z\d+/]{43}=)?=/,
 ]
 
 /**

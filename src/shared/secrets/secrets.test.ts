@@ -155,6 +155,17 @@ test("a Discord bot's token is hidden and kept out of commits where no name tell
   expect([findKeys(name), maskSecrets(name)]).toEqual([[], name])
 })
 
+test("a key in one of Azure's connection strings is hidden and kept out of commits, but not that of its emulator", () => {
+  const inAccount = (key: string) => `"Storage": "AccountName=shop;AccountKey=${key};EndpointSuffix=core.windows.net"`
+  const ofBus = `Endpoint=sb://shop/;SharedAccessKeyName=Root;SharedAccessKey=${x(43)}=`
+  for (const text of [inAccount(`${x(86)}==`), ofBus]) {
+    expect(findKeys(text)).toHaveLength(1)
+    expect(maskSecrets(text)).not.toContain(x(9))
+  }
+  const ofEmulator = inAccount(`Eby8vdM02xNOcqFl${x(70)}==`)
+  expect([findKeys(ofEmulator), maskSecrets(ofEmulator)]).toEqual([[], ofEmulator])
+})
+
 test.each([
   'login(user: string, password: string): Promise<Pass> {',
   'password: string',
