@@ -75,6 +75,7 @@ export {
   type Committable,
   committable,
   commitUnasked,
+  isBuiltByDotnet,
   isDependencyFolder,
   isMerging,
   isOutputFolder,

@@ -1,7 +1,8 @@
 // What the application may commit without being asked: one rule for the main folder and for the copies of panes and tasks.
 
+import { existsSync, readdirSync } from 'node:fs'
 import { lstat, open, readFile, readlink } from 'node:fs/promises'
-import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
@@ -25,13 +26,21 @@ const SEARCHED_MAX_BYTES = MB / 4
 /** No command line may be longer on Windows. */
 const MOST_NAMED = 100
 
-const DEPENDENCIES = new Set(words('node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ .next .cache'))
+const DEPENDENCIES = new Set(words('node_modules .git .svn .hg .ssh .aws .vs .venv venv __pycache__ .next .cache'))
 /** What a program has put there, or git itself: often tens of thousands of files. */
 export const isDependencyFolder = (name: string): boolean => DEPENDENCIES.has(name.toLowerCase())
 const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
+
+/** .NET builds into both, beside the project's file. Elsewhere people may have sources of theirs there. */
+export function isBuiltByDotnet(folder: string): boolean {
+  const around = dirname(folder)
+  if (!/^(?:bin|obj)$/i.test(basename(folder)) || !existsSync(around)) return false
+  return readdirSync(around).some((name) => /\.(?:cs|fs|vb)proj$/i.test(name))
+}
+
 const PERSONAL =
   /(?:^|\/)(?:\.DS_Store|~\$[^/]*|\.~lock\.[^/]*#|CLAUDE\.local\.md|AGENTS\.override\.md|\.(?:vagrant|kitchen)\/.*|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
 /**
@@ -77,14 +86,16 @@ function* foldersOf(path: string): Generator<string> {
 /** The new files with their folders. Git's status names a folder in which all is new only as a whole. */
 async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]): Promise<NewFile[]> {
   const roots = new Set(named.filter((path) => path.endsWith('/')))
-  const outputs = new Set([...roots].filter((folder) => isOutputFolder(posix.basename(folder))))
+  const isOutput = (folder: string) => isOutputFolder(posix.basename(folder)) || isBuiltByDotnet(join(dir, folder))
+  const outputs = new Set([...roots].filter(isOutput))
   const files: NewFile[] = []
   const take = (path: string) => {
     let group = ''
     for (const folder of foldersOf(path)) {
       if (roots.has(folder)) group = folder
       // One that holds tracked files is no output, whatever its name.
-      if (group && isOutputFolder(posix.basename(folder))) return void outputs.add(folder)
+      if (!group) continue
+      if (outputs.has(folder) || isOutput(folder)) return void outputs.add(folder)
     }
     files.push({ path, group: group || path.slice(0, path.lastIndexOf('/') + 1) || path, size: 0 })
   }
@@ -95,8 +106,9 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
     await eachRecord(dir, listing, (path) => path && take(path))
   }
   for (const path of outputs) {
-    const isPrivate = isDependencyFolder(posix.basename(path))
-    left.push({ path, reason: isPrivate ? 'зависимости' : 'похоже на сборку', ...(isPrivate && { isPrivate }) })
+    const areDependencies = isDependencyFolder(posix.basename(path))
+    const isPrivate = areDependencies || isBuiltByDotnet(join(dir, path))
+    left.push({ path, reason: areDependencies ? 'зависимости' : 'похоже на сборку', ...(isPrivate && { isPrivate }) })
   }
   return files
 }
@@ -255,6 +267,7 @@ export const isSameIn = (original: string, dir: string, path: string): Promise<b
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
   path.split('/').some(isDependencyFolder) ||
+  isBuiltByDotnet(join(dir, path)) ||
   isPersonalFile(path) ||
   (await areSkillsOfOthers(dir, path)) ||
   isSecretIn(dir, path)

@@ -721,6 +721,21 @@ test('git offers no packages that are installed later, unless the project has so
   ])
 })
 
+test('git offers nothing that .NET has built, also in a project without a .gitignore', async () => {
+  const { main, app } = await openProject({ '.gitignore': '', 'api/Api.csproj': '' })
+  main.write({ 'api/bin/Debug/Api.dll': '', 'api/obj/project.assets.json': '', '.vs/a.suo': '' })
+  main.write({ 'tools/bin/run.sh': '' })
+  const copy = await app.launch('pane-a')
+  expect(copy.has('api/obj')).toBe(false)
+  copy.write({ 'api/bin/Debug/Api.dll': 'новая', 'web/Web.fsproj': '', 'web/obj/project.assets.json': '' })
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('не вошло')
+  await app.launch('pane-b')
+  expect(copy.git('status', '--porcelain', 'web')).toBe('')
+  main.git('add', '-A')
+  expect(main.git('diff', '--cached', '--name-only').split('\n')).toEqual(['deps/keep.txt', 'tools/bin/run.sh'])
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'api/Api.csproj', 'web/Web.fsproj'])
+})
+
 const cell = (source: string, run?: number) => ({
   cell_type: 'code',
   execution_count: run ?? null,

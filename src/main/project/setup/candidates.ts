@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
+import { dirname, join } from 'node:path'
+import { isBuiltByDotnet, isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import type { ProjectSetupFile } from '#shared/team/tasks'
@@ -23,7 +23,9 @@ export async function bytesAt(root: string, path: string) {
 }
 
 export async function candidateAt(root: string, path: string): Promise<ProjectSetupFile> {
-  if (path.split('/').some(isOutputFolder)) {
+  const names = path.split('/')
+  const isBuilt = () => names.some((_, at) => isBuiltByDotnet(join(root, ...names.slice(0, at + 1))))
+  if (names.some(isOutputFolder) || isBuilt()) {
     return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
   }
   if (isPersonalFile(path)) return { path, size: 0, excluded: 'Личные настройки' }

@@ -25,6 +25,8 @@ const FILES = {
   'key.pem': 'x',
   'node_modules/x.js': '',
   'src/build/x.js': '',
+  'api/Api.csproj': '',
+  'api/obj/project.assets.json': '',
   'a.txt': '-----BEGIN RSA PRIVATE KEY-----',
   'web/.claude/settings.local.json': '{"permissions":{"allow":["Bash(PGPASSWORD=x1 psql:*)"]}}',
 }
@@ -77,6 +79,8 @@ test('only harmless files are offered, and the first commit holds what was chose
     'key.pem': 'Возможные',
     'node_modules/x.js': 'Зависимости,',
     'src/build/x.js': 'Зависимости,',
+    'api/Api.csproj': undefined,
+    'api/obj/project.assets.json': 'Зависимости,',
     'a.txt': 'Обнаружен',
     'site/wp-config.php': 'Возможные',
     'web/.claude/settings.local.json': 'Личные',
