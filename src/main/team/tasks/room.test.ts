@@ -13,7 +13,10 @@ const COMPILED = [
   'core/build/debug/_deps/fmt/a.cpp',
   'core/build/debug/vcpkg_installed/a.lib',
   'core/build/debug/src/CMakeFiles/app.dir/main.o',
+  'web/obj/Debug/net8.0/Web.dll',
 ]
+/** A program among its packages, which may still be tried in the copy of a check. */
+const PROGRAM = 'web/bin/Debug/net8.0/Web.dll'
 /** In this one CMake lists the folders with objects. */
 const TARGETS = 'core/build/debug/CMakeFiles/TargetDirectories.txt'
 const MADE = [
@@ -23,22 +26,24 @@ const MADE = [
   'app/build/report.html',
   'core/build/debug/CMakeCache.txt',
   'core/build/debug/src/app',
+  'web/obj/project.assets.json',
+  'web/bin/Debug/net8.0/web.db',
 ]
 
-const leftIn = (copy: TestFolder) => [...COMPILED, ...MADE].filter(copy.has)
+const leftIn = (copy: TestFolder) => [...COMPILED, ...MADE, PROGRAM].filter(copy.has)
 
 test('of what was built for a task, only programs and reports stay: in the check at once, in its own copy for a day', async () => {
-  const packages = { 'api/Cargo.toml': '', 'app/build.gradle.kts': '', 'core/CMakeLists.txt': '' }
-  const project = taskProject({ '.gitignore': 'target/\nbuild/\nlatest\n', ...packages })
+  const packages = { 'api/Cargo.toml': '', 'app/build.gradle.kts': '', 'core/CMakeLists.txt': '', 'web/Web.csproj': '' }
+  const project = taskProject({ '.gitignore': 'target/\nbuild/\nlatest\nbin/\nobj/\n', ...packages })
   const objects = 'core/build/debug/src/CMakeFiles/app.dir'
   const { service, reaches } = taskService(project, (copy, prompt) => {
     copy.write({
-      ...Object.fromEntries([...COMPILED, ...MADE].map((file) => [file, ''])),
+      ...Object.fromEntries([...COMPILED, ...MADE, PROGRAM].map((file) => [file, ''])),
       [TARGETS]: copy.path(objects),
     })
     copy.commit({ [`${/файл (\d)/.exec(prompt)?.[1]}.txt`]: '' })
   })
-  const make = [...COMPILED, ...MADE, TARGETS].map((file) => `mkdir -p $(dirname ${file}) && touch ${file}`)
+  const make = [...COMPILED, ...MADE, PROGRAM, TARGETS].map((file) => `mkdir -p $(dirname ${file}) && touch ${file}`)
   // A link to a build may lead out of the copy, and nothing behind it is its own.
   const link = 'ln -sfn core/build/debug latest'
   const build = [...make, `echo "$PWD/${objects}" > ${TARGETS}`, link].join(' && ')
@@ -48,7 +53,7 @@ test('of what was built for a task, only programs and reports stay: in the check
     await service.start(id)
     const { workspace, candidate } = await reaches(id, 'ready')
     const [copy, check] = [folderAt(workspace!.worktree), folderAt(candidate!.worktree)]
-    await vi.waitFor(() => expect(leftIn(check)).toEqual(MADE), 10_000)
+    await vi.waitFor(() => expect(leftIn(check)).toEqual([...MADE, PROGRAM]), 10_000)
     return { id, copy }
   }
 
@@ -58,13 +63,13 @@ test('of what was built for a task, only programs and reports stay: in the check
   await service.merge(inUse.id)
   onTestFinished(() => void vi.useRealTimers())
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 86_400_000 })
-  expect(leftIn(first.copy)).toEqual([...COMPILED, ...MADE])
+  expect(leftIn(first.copy)).toEqual([...COMPILED, ...MADE, PROGRAM])
   // The user goes on there himself.
   inUse.copy.write({ '2.txt': 'правка' })
   utimesSync(inUse.copy.path('2.txt'), new Date(), new Date())
   const last = await checked('файл 3')
   await vi.waitFor(() => expect(leftIn(first.copy)).toEqual(MADE), 10_000)
-  for (const { copy } of [inUse, last]) expect(leftIn(copy)).toEqual([...COMPILED, ...MADE])
+  for (const { copy } of [inUse, last]) expect(leftIn(copy)).toEqual([...COMPILED, ...MADE, PROGRAM])
 })
 
 test('a preview that starts while an earlier copy of its task loses its packages keeps its own', async () => {

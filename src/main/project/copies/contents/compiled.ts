@@ -5,7 +5,8 @@ import { basename, join, posix, relative, sep } from 'node:path'
 import { filesOf, ignoredAmong, removeIgnored } from '#main/base/git'
 import { readOptional } from '#main/base/platform'
 import { entryAt, hasChangedSince, ignoredPaths } from '../working-tree.ts'
-import { arePackages } from './listing.ts'
+import { builtByDotnet, isBinOfDotnet } from './dotnet.ts'
+import { arePackages, filesAt } from './listing.ts'
 
 /** Beside the programs that Cargo has built with a profile, which stay. */
 const OF_CARGO = ['.fingerprint', 'build', 'deps', 'incremental']
@@ -47,8 +48,22 @@ async function compiledByCmake(copy: string, folder: string): Promise<string[]> 
   return [...packages, ...objects.filter(isInside), `${folder}/CMakeFiles/Makefile.cmake`]
 }
 
+/**
+ * The notes in `obj` stay: they tell what .NET has built. A program lies among all its packages, and so does each part of it. In
+ * the copy of a check the user may still try it.
+ */
+async function compiledByDotnet(copy: string, folder: string, isUnused: boolean): Promise<string[]> {
+  const [obj, bin] = [posix.join(folder, 'obj'), posix.join(folder, 'bin')]
+  if (!isBinOfDotnet(join(copy, bin)) || !(await isOwn(copy, obj))) return []
+  const found = await foldersIn(copy, obj)
+  if (!isUnused || !(await isOwn(copy, bin))) return found
+  const isBuilt = builtByDotnet(copy, [bin])
+  for (const file of await filesAt(copy, `${bin}/Debug`)) if (await isBuilt(file)) found.push(file)
+  return found
+}
+
 /** By the tracked file that tells a build tool of a package. */
-async function compiledFor(copy: string, file: string): Promise<string[]> {
+async function compiledFor(copy: string, file: string, isUnused: boolean): Promise<string[]> {
   const beside = (name: string) => posix.join(posix.dirname(file), name)
   if (basename(file) === 'Cargo.toml' && (await isOwn(copy, beside('target')))) {
     const profiles = await profilesIn(copy, beside('target'))
@@ -57,13 +72,14 @@ async function compiledFor(copy: string, file: string): Promise<string[]> {
   if (/^build\.gradle(?:\.kts)?$/.test(basename(file)) && (await isOwn(copy, beside('build')))) {
     return [beside('build/intermediates')]
   }
+  if (/\.(?:cs|fs|vb)proj$/i.test(file)) return compiledByDotnet(copy, posix.dirname(file), isUnused)
   return []
 }
 
 async function remove(copy: string, unusedSince?: number): Promise<void> {
   const found: string[] = []
   const files = await filesOf(copy)
-  for (const file of files) found.push(...(await compiledFor(copy, file)))
+  for (const file of files) found.push(...(await compiledFor(copy, file, unusedSince !== undefined)))
   if (files.some((file) => basename(file) === 'CMakeLists.txt')) {
     const ignored = (await ignoredPaths(copy)).filter((path) => !arePackages(copy, path))
     const folders = await Promise.all(ignored.map((path) => cmakeFoldersIn(copy, path)))

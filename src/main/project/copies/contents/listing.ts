@@ -213,7 +213,7 @@ export async function onlyHereIn({ repo, copy }: Places): Promise<(path: string)
 }
 
 /** The file itself, or those in the folder. One that can't be read whole stands for itself. What a link leads to stays. */
-async function filesAt(copy: string, path: string): Promise<string[]> {
+export async function filesAt(copy: string, path: string): Promise<string[]> {
   const place = join(copy, path)
   const entry = await entryAt(place)
   if (entry?.isSymbolicLink()) return []
