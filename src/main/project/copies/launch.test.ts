@@ -70,7 +70,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'shop/manage.py': '',
     'site/.ddev/config.yaml': '',
   })
-  initRepo(main.path('../api'), { 'orders/pom.xml': '<artifactId>testcontainers</artifactId>' })
+  initRepo(main.path('../api'), { 'orders/pom.xml': '<artifactId>testcontainers</artifactId> flyway' })
   main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', main.path('../api'))
   main.commit({})
   // Not in git, and for several repositories.
@@ -79,6 +79,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
   const text = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
   const there = [
     'TOX_PARALLEL_ENV=p-',
+    'миграции при запуске',
     '~/.m2',
     'Testcontainers',
     'Платы на USB',

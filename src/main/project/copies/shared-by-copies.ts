@@ -58,11 +58,13 @@ async function signsIn(project: string, copy: string): Promise<(sign: Sign) => b
 /** Where projects list the packages that they need. */
 const LISTS = ['package.json', 'pom.xml', '.gradle', '.gradle.kts', '.toml', '.csproj', 'go.mod', 'requirements*.txt']
 
+const TOOLS = 'lint-staged|testcontainers|express|entityframework|flyway|liquibase'
+
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
   const lists = LISTS.map((name) => `:/*${name}`)
-  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE']
-  return runGit(copy, [...args, 'lint-staged|testcontainers|express', '--', ...lists]).catch(() => '') // git fails where it finds none
+  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', TOOLS, '--', ...lists]
+  return runGit(copy, args).catch(() => '') // git fails where it finds none
 }
 
 /** So are copies in our own data. */
@@ -82,6 +84,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
   const sketch = sketchOf(project)
   const lines = [
     `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе: её адрес, как и свой порт, передавай в команде переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.`,
+    /entityframework|flyway|liquibase/i.test(tools) &&
+      '- Если проект применяет миграции при запуске сам (Migrate() в .NET, Flyway, Liquibase), на отдельной базе запускай и приложение, и тесты. Её адрес не записывай и в dotnet user-secrets: они общие.',
     '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
     '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
     /lint-staged/i.test(tools) &&
