@@ -179,14 +179,23 @@ test('a database that an agent has set for its trial stays out of the user’s o
 })
 
 test('a key that the user has set in a file of his own reaches the copy, and what a test sets there stays in it', async () => {
-  const { main, app } = await openProject({ '.gitignore': 'config.py\n*keys.json\n' })
-  main.write({ 'config.py': `TOKEN = ""\nDB = "${main.root}/dev.db"\n`, 'keys.json': '{"pay":"live"}' })
+  const { main, app } = await openProject({ '.gitignore': 'config.py\n*keys.json\nnuget.config\n' })
+  main.write({
+    'nuget.config': 'old',
+    'config.py': `TOKEN = ""\nDB = "${main.root}/dev.db"\n`,
+    'keys.json': '{"pay":"live"}',
+  })
   const copy = await app.launch('pane-a')
-  main.write({ 'config.py': `TOKEN = "new"\nDB = "${main.root}/dev.db"\n` })
+  main.write({ 'nuget.config': 'new', 'config.py': `TOKEN = "new"\nDB = "${main.root}/dev.db"\n` })
   await app.refreshSettings(copy.root)
+  expect(copy.read('nuget.config')).toBe('new')
   expect(copy.read('config.py')).toBe(`TOKEN = "new"\nDB = "${copy.root}/dev.db"\n`)
 
-  main.write({ 'keys.json': '{"pay":"new"}', '.gitignore': 'config.py\n*keys.json\nsecrets.ini\n', 'secrets.ini': 'a' })
+  main.write({
+    'keys.json': '{"pay":"new"}',
+    '.gitignore': `${main.read('.gitignore')}secrets.ini\n`,
+    'secrets.ini': 'a',
+  })
   await app.refreshSettings(copy.root)
   expect(copy.read('keys.json')).toBe('{"pay":"new"}')
   // There git would offer it to the agent as a new file.

@@ -36,7 +36,8 @@ const SETTINGS =
 const OF_MENUCONFIG = /(?:^|\/)(?:sdkconfig(?:\.(?!old$)[\w-]+)?|\.config)$/i
 
 /** In these he sets keys too. They only follow him: what an agent sets there may be for its tests alone. */
-const FOLLOWING = /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.tfvars)$/i
+const FOLLOWING =
+  /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.(?:tfvars|config))$/i
 
 /** Claude Code's own checkouts. */
 const WORKTREES = /(?:^|\/)\.claude\/worktrees(?:\/|$)/i
