@@ -135,7 +135,7 @@ const KEYS = [
  * Neither a variable, as each language writes it, nor mere words: manuals, translations and the databases of a developer's own
  * computer have those. The text may have been read byte by byte, so a Russian word consists of other signs than letters.
  */
-const NO_WORDS = String.raw`(?!\\?[$<{([*#]|%(?:\(|[a-z_]{3,99}%)|[a-z_-]{1,99}[@<"])`
+const NO_WORDS = String.raw`(?!\\?[$<{([*#]|%(?:\(|[a-z_][a-z_\d]{2,99}%)|[a-z_-]{1,99}[@<"])`
 const ASCII_BUT = (signs: string) => String.raw`[^\s${signs}\u0080-\uffff]`
 /**
  * For a company's mirrors and proxies, mostly with the password that opens all the rest. Programs print them with their settings,

@@ -268,7 +268,7 @@ test.each([
     '<username>ivanov</username>\n  <password>Zima2024</password>',
     `<username>ivanov</username><password>\${env.PASSWORD}</password>`,
   ],
-  ['<add key="ClearTextPassword" value="Zima2024" />', '<add key="ClearTextPassword" value="%NEXUS_PASSWORD%" />'],
+  ['<add key="ClearTextPassword" value="Zima2024" />', '<add key="ClearTextPassword" value="%NEXUS_PASSWORD_2%" />'],
 ])('a login for a mirror or a proxy stays out of commits: %s, but not %s', (withLogin, without) => {
   expect([withLogin, without].map((text) => findKeys(text, 'Dockerfile').length)).toEqual([1, 0])
 })
