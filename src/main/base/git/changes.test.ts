@@ -429,9 +429,10 @@ describe('actions', () => {
     expect(repo.read('a.txt')).toBe(A['a.txt'])
     expect(await gitStatus(repo.root)).toMatchObject({ upstream: 'origin/main', ahead: 2 })
 
-    // As GitHub says it, and GitLab over SSH.
+    // As GitHub says it, GitLab over SSH, and Azure.
     for (const [said, inWords] of [
       ['- Changes must be made through a pull request.', 'только pull request'],
+      ['main -> main (TF402455: Pushes to this branch are not permitted)', 'только pull request'],
       ['Permission to school/course.git denied to anna.', 'fork'],
       ['ERROR: You are not allowed to push code to this project.', 'fork'],
     ]) {

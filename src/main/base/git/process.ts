@@ -131,7 +131,7 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
     'Сначала разрешите конфликты: уберите из файлов метки <<<<<<< и >>>>>>> и добавьте файлы в индекс.',
   ],
   [
-    /^remote:.*(?:Changes must be made through a pull request|not allowed to push code to protected branches)/m,
+    /^remote:.*(?:Changes must be made through a pull request|not allowed to push code to protected branches)|\(TF402455: /m,
     'Сервер принимает в эту ветку только pull request. Отправьте коммиты под другим именем ' +
       '(git push origin HEAD:refs/heads/ИМЯ) и откройте его.',
   ],
