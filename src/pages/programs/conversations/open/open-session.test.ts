@@ -81,25 +81,27 @@ test('a pane of another workspace is left alone until the user agrees', async ()
 
 test.each([
   ['/work/B/', 'b', undefined],
-  ['/work/old', 'a', '/work/old'],
-  ['/elsewhere', 'a', '/elsewhere'],
-])('a session of %s opens in workspace %s', async (cwd, place, paneCwd) => {
+  ['/work/a/web', 'a', '/work/a/web'],
+  ['/work/old', 'a', '/work/old', 'Беседа продолжится в своей папке /work/old, а не в «Проект a».'],
+  ['/elsewhere', 'a', '/elsewhere', 'Беседа продолжится в своей папке /elsewhere, а не в «Проект a».'],
+])('a session of %s opens in workspace %s, which says if it works elsewhere', async (cwd, place, paneCwd, ...told) => {
   setUp(workspace('a'), workspace('old', [], { archived: true }), workspace('b'))
   const answer = await open('claude', { cwd, conversationId: '' })
   expect(answer.openedIn?.workspaceId).toBe(place === 'a' ? undefined : place)
+  expect(answer.warnings).toEqual(told)
   expect(panesOf(place)).toMatchObject([{ agentSessionId: 's' }])
   expect(panesOf(place)?.[0]?.cwd).toBe(paneCwd)
 })
 
 test.each([
-  ['/work/a-worktrees/gone', '/work/a', undefined],
-  ['/work/x-worktrees/gone/web', '/work/x/web', '/work/x/web'],
-  ['/old/project', '', undefined],
-])('a session of %s, which is no more, goes on where there is a folder', async (cwd, place, paneCwd) => {
+  ['/work/a-worktrees/gone', '/work/a', undefined, []],
+  ['/work/x-worktrees/gone/web', '/work/x/web', '/work/x/web', [expect.stringContaining('в своей папке /work/x/web')]],
+  ['/old/project', '', undefined, [expect.stringContaining('/old/project больше нет')]],
+])('a session of %s, which is no more, goes on where there is a folder', async (cwd, place, paneCwd, told) => {
   fakeBridge({ sessionHandoff: handoff, parallelPlaceToGoOn: async () => ({ folder: place, project: place }) })
   setUp(workspace('a'))
   const { warnings } = await open('claude', { cwd })
-  expect(warnings).toEqual([...(place ? [] : [expect.stringContaining('/old/project больше нет')]), 'без вложений'])
+  expect(warnings).toEqual([...told, 'без вложений'])
   expect(panesOf('a')).toMatchObject([{ agentSessionId: 'new' }])
   expect(panesOf('a')?.[0]?.cwd).toBe(paneCwd)
 })

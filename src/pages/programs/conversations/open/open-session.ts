@@ -3,7 +3,7 @@ import { findPane } from '#pages/model/records'
 import { isInTurn, mayRestart } from '#pages/model/statuses'
 import { drawsWorkspace, gotoPane, useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
-import { sameFolder } from '#shared/base'
+import { folderKey, sameFolder } from '#shared/base'
 import { accountOfSession, type HandoffResult, type SessionListRow } from '#shared/programs/conversations'
 import { type ProviderId, providerOfPane } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
@@ -51,6 +51,8 @@ interface Place {
   cwd?: string
   /** Why the session does not go on where it began. */
   warning?: string
+  /** For a session of another project, which none of the open workspaces has. */
+  hint?: string
 }
 
 /** The workspace whose project a session belongs to, also when it began in a copy. Without its folder it goes on where the user is. */
@@ -64,8 +66,12 @@ export async function placeFor({ cwd: began }: Pick<SessionListRow, 'cwd'>, work
   }
   const open = [workspace, ...useStore.getState().workspaces.filter(({ archived }) => !archived)]
   const workspaceAt = (place: string) => open.find(({ root }) => sameFolder(root, place))
-  const target = workspaceAt(folder) ?? workspaceAt(project) ?? workspace
-  return sameFolder(folder, target.root) ? { target } : { target, cwd: folder }
+  const target = workspaceAt(folder) ?? workspaceAt(project)
+  if (target) return sameFolder(folder, target.root) ? { target } : { target, cwd: folder }
+  if (folderKey(folder).startsWith(`${folderKey(workspace.root)}/`)) return { target: workspace, cwd: folder }
+  // He may have copied the project, and would look for the new work in vain.
+  const hint = `Беседа продолжится в своей папке ${folder}, а не в «${workspace.name}».`
+  return { target: workspace, cwd: folder, hint }
 }
 
 /** The window of a single workspace changes the programs of its panes itself. In the archive nothing runs. */
@@ -138,12 +144,12 @@ export async function openSessionAs(
     conversationId: string | undefined,
     { link, warnings = [] }: Partial<HandoffResult> = {},
   ): OpenSessionResult {
-    const { target, cwd, warning } = place
+    const { target, cwd, warning, hint = warning } = place
     const listed = sessionId === session.id ? session.accountId : undefined
     const how = { accountId: accountOfSession({ link, sessionId }) ?? listed }
     const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd, how)
     if (!paneId) return { ok: false, error: 'Воркспейс уже закрыт: откройте сессию в другом.' }
-    const opened = { ok: true, warnings: warning ? [warning, ...warnings] : warnings }
+    const opened = { ok: true, warnings: hint ? [hint, ...warnings] : warnings }
     if (target.id === workspace.id) return opened
     gotoPane(target.id, paneId)
     return { ...opened, openedIn: { workspaceId: target.id, workspaceName: target.name } }
