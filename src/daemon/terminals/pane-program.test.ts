@@ -2,9 +2,14 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { platform } from '#shared/platform'
+import { leaveProgramUnit, platform } from '#shared/platform'
 import { PaneProgram } from './pane-program.ts'
 import { spec } from './testing.ts'
+
+vi.mock('#shared/platform', async (original) => ({
+  ...(await original<typeof import('#shared/platform')>()),
+  leaveProgramUnit: vi.fn(),
+}))
 
 /** Everything that a program printed, and how it ended as the last entry. */
 function run(command: string, onOutput?: (program: PaneProgram) => void): Promise<(string | number)[]> {
@@ -203,3 +208,11 @@ it('types a long text whole into a program that reads late', async () => {
   })
   expect(seen).toBe(`up\n${text}`)
 })
+
+it.skipIf(platform.isWindows)(
+  'has each program in a unit of its own, which systemd can end without the others',
+  async () => {
+    const printed = (await run('echo $$'))[0]
+    expect(leaveProgramUnit).toHaveBeenLastCalledWith(undefined, Number(printed))
+  },
+)

@@ -5,7 +5,14 @@ import { delimiter, dirname, resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import type { ReadStream } from 'node:tty'
 import { type IPty, spawn } from 'node-pty'
-import { firstProcessFile, PRIVATE_FILE, PRIVATE_FOLDER, platform, SPAWN_MARK } from '#shared/platform'
+import {
+  firstProcessFile,
+  leaveProgramUnit,
+  PRIVATE_FILE,
+  PRIVATE_FOLDER,
+  platform,
+  SPAWN_MARK,
+} from '#shared/platform'
 import type { ProgramEnd } from '#shared/programs/terminals'
 import { withClosedDescriptors } from './closed-descriptors.ts'
 import type { PtyProcess, PtySpawnSpec } from './spec.ts'
@@ -55,6 +62,8 @@ const spawnRaw = ({ file, args, cols, rows, cwd, env }: PtySpawnSpec, useConptyD
 function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   checkStart(spec)
   const pty = spawnRaw(withClosedDescriptors({ ...spec, env: { ...spec.env, [SPAWN_MARK]: randomUUID() } }))
+  // Ubuntu and Fedora end whole units when the memory runs out: not all panes for the one that has grown.
+  void leaveProgramUnit(undefined, pty.pid)
   const input = new TerminalInput(pty.fd)
   const utf8 = new StringDecoder()
   const startedAt = performance.now()
