@@ -2,13 +2,15 @@
 // writes file by file, the branch last: where it is cut off, as by a full disk, what it has written would pass for edits.
 
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { lstat, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileDigest } from '#shared/platform'
 import { differences, type Version } from './commits.ts'
+import { BESIDE_DATABASE, databaseOf } from './databases.ts'
 import { GitError } from './process.ts'
 import { lastCommitOf } from './repository.ts'
-import { runGit, runGitBytes } from './runner.ts'
+import { gitList, runGit, runGitBytes } from './runner.ts'
 import { looseEntries, SAFE_WRITE, untouchedIn, writeMissing } from './working-tree.ts'
 
 /** What git says only once it has begun to write. After a refusal an edit that equals the coming file is the user's. */
@@ -84,6 +86,24 @@ export async function wholly(dir: string, commit: string, step: () => Promise<un
 }
 
 /**
+ * Runs a step of git in an agent's copy. Where that replaces a database, what the former one has left beside it goes too: the
+ * new one would take it for its own.
+ */
+export async function withoutFormerRecords<T>(copy: string, step: () => Promise<T>): Promise<T> {
+  const stood = await lastCommitOf(copy)
+  const answer = await step()
+  const changed = [...(await differences(copy, stood, await lastCommitOf(copy))).keys()]
+  const beside = changed.flatMap((path) => BESIDE_DATABASE.map((part) => path + part))
+  const present = beside.filter((path) => databaseOf(path) !== path && existsSync(join(copy, path)))
+  const tracked = present.length > 0 ? await gitList(copy, ['ls-files', '-z', '--', ...present]) : []
+  for (const path of present) {
+    // Windows refuses while a server of the agent's runs.
+    if (!tracked.includes(path)) await rm(join(copy, path), { force: true }).catch(() => {})
+  }
+  return answer
+}
+
+/**
  * Runs a step of git that takes the folder to this commit or merges that. Git would refuse for files that nobody has
  * changed, but where one is gone it writes the coming one.
  */
@@ -107,10 +127,12 @@ export async function pastUntouched(dir: string, commit: string, step: () => Pro
 /** Takes a checkout and its branch to another commit. Rejects for a loose edit in a file that would change. */
 export function moveTo(dir: string, commit: string): Promise<void> {
   const move = () => runGit(dir, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
-  return wholly(dir, commit, move).catch(async (error: unknown) => {
-    if (isCutOff(error)) throw error
-    // Git refuses, with nothing changed, also for a file that a build has written anew with the same text.
-    await runGit(dir, ['update-index', '-q', '--refresh']).catch(() => {}) // fails for every loose edit
-    await pastUntouched(dir, commit, move)
-  })
+  return withoutFormerRecords(dir, () =>
+    wholly(dir, commit, move).catch(async (error: unknown) => {
+      if (isCutOff(error)) throw error
+      // Git refuses, with nothing changed, also for a file that a build has written anew with the same text.
+      await runGit(dir, ['update-index', '-q', '--refresh']).catch(() => {}) // fails for every loose edit
+      await pastUntouched(dir, commit, move)
+    }),
+  )
 }

@@ -3,6 +3,7 @@ import { copyFile, link, lstat, mkdir, readdir, rename, rm } from 'node:fs/promi
 import { dirname, join, relative } from 'node:path'
 import { copyFileAtomic, namesIn, PRIVATE_FOLDER } from '#shared/platform'
 import { differences } from './commits.ts'
+import { BESIDE_DATABASE, RECORDS } from './databases.ts'
 import { withGitTurn } from './git-turn.ts'
 import { discardDirOf, gitDirOf, lastCommitOf } from './repository.ts'
 import { safeFile } from './revisions.ts'
@@ -13,12 +14,7 @@ import { isSameIn } from './unasked.ts'
 const FILES_AT_ONCE = 100
 /** Folders in git's own: each is named after the commit to which a step goes, and has the files by their paths. */
 const KEPT = /^yelto-kept-([0-9a-f]+)\.(.+)$/
-/**
- * By these names a database has its latest records beside it. A new one by the same name would drop them or take them for its
- * own. A journal, in contrast, takes records back: it belongs only to the file beside which it lies.
- */
-const RECORDS = ['-wal', '-shm']
-const PARTS = ['', ...RECORDS, '-journal']
+const PARTS = ['', ...BESIDE_DATABASE]
 
 async function forAll<T>(all: readonly T[], work: (each: T) => Promise<unknown>): Promise<void> {
   for (let at = 0; at < all.length; at += FILES_AT_ONCE) {

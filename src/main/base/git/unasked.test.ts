@@ -5,6 +5,7 @@ import { folderAt, initRepo, ODD_NAMES, testRepo } from './testing.ts'
 import { commitUnasked } from './unasked.ts'
 
 const KEY = `AKIA${'Q'.repeat(16)}`
+const DATABASE = 'SQLite format 3\0'
 const PEM = '-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXk'
 
 test('sources are committed; secrets, dependencies, repositories and links that lead out never are', async () => {
@@ -31,6 +32,8 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'task.css': '.sk-circle-fade-dot-animation-1 {} .task-management-overview-page {}',
     'check.ts': `if (text.includes('-----BEGIN PRIVATE KEY-----')) stop()`,
     'picture.png': Buffer.alloc(3_000_000, 1),
+    'app/assets/words.db': DATABASE,
+    'notes.db': 'не база',
     'old.ts': `const id = '${KEY}' // и новая строка`,
     ...Object.fromEntries(ODD_NAMES.map((name) => [name, ''])),
   }
@@ -54,6 +57,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     ...['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store'],
     ...['~$Глава 3.docx', 'текст/.~lock.Глава 3.odt#'],
   ]
+  const records = { 'shop.db': DATABASE, 'shop.db-wal': '', 'data/db.sqlite3': DATABASE }
   const withKeys = {
     'src/config.ts': `id: '${KEY}'`,
     'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`,
@@ -61,7 +65,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'by-powershell.txt': Buffer.from(`\uFEFF${KEY}\r\n`, 'utf16le'),
   }
   const outputs = ['node_modules/x/index.js', 'web/node_modules/y.js', 'web/dist/out.js']
-  repo.write({ ...fits, ...withKeys, 'web/page.ts': '' })
+  repo.write({ ...fits, ...withKeys, ...records, 'web/page.ts': '' })
   repo.write(Object.fromEntries([...secrets, ...personal, ...outputs].map((name) => [name, 'x'])))
   repo.write({ 'film.bin': Buffer.alloc(9_000_000) })
   initRepo(repo.path('nested'), { 'x.txt': '' })
@@ -79,7 +83,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
       .filter(({ isPrivate }) => isPrivate)
       .map(({ path }) => path)
       .sort(),
-  ).toEqual([...secrets, ...personal, ...dependencies].sort())
+  ).toEqual([...secrets, ...personal, ...Object.keys(records), ...dependencies].sort())
   expect(
     Object.fromEntries(left.filter(({ isPrivate }) => !isPrivate).map(({ path, reason }) => [path, reason])),
   ).toEqual({

@@ -4,8 +4,9 @@ import { existsSync, readdirSync } from 'node:fs'
 import { lstat, open, readFile, readlink } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
-import { areSameFiles, hasLostName, isInside, isThere } from '#shared/platform'
+import { areSameFiles, firstBytesOf, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
+import { isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
@@ -113,17 +114,6 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
   return files
 }
 
-/** A presentation may be large. */
-async function firstBytesOf(file: string): Promise<string> {
-  const handle = await open(file)
-  try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(4), 0, 4, 0)
-    return buffer.toString('latin1', 0, bytesRead)
-  } finally {
-    await handle.close()
-  }
-}
-
 async function isSecretIn(dir: string, path: string): Promise<boolean> {
   if (namesServers(path)) return hasNewKey(dir, path, true)
   if (!isSecretFile(path)) return false
@@ -131,7 +121,8 @@ async function isSecretIn(dir: string, path: string): Promise<boolean> {
   const mayBeSlides = /\.key$/i.test(path)
   if (!entry?.isFile() || (entry.size > SEARCHED_MAX_BYTES && !mayBeSlides)) return true
   const file = join(dir, path)
-  const text = await (mayBeSlides ? firstBytesOf(file) : readFile(file, 'latin1')).catch(() => undefined)
+  const content = mayBeSlides ? firstBytesOf(file, 4) : readFile(file)
+  const text = await content.then((bytes) => bytes.toString('latin1')).catch(() => undefined)
   return text === undefined || !isHarmless(path, text)
 }
 
@@ -155,6 +146,10 @@ async function reasonAgainst(dir: string, file: NewFile, original = dir): Promis
   if (areOthers) return { reason: 'ссылка наружу', ...privately }
   if (isPersonalFile(path)) return { reason: 'личные настройки', isPrivate: true }
   if (await isSecretIn(dir, path)) return { reason: 'похоже на секрет', isPrivate: true }
+  if (await isOfDatabase(dir, path)) {
+    // One that only a copy has may be what its agent was asked for.
+    return { reason: 'база данных', ...((await isOfDatabase(original, path)) && { isPrivate: true }) }
+  }
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (entry?.isSymbolicLink() && isAbsolute(await readlink(join(dir, path)))) return { reason: 'ссылка наружу' }
   file.size = entry?.size ?? 0
@@ -270,7 +265,8 @@ export const isPrivateFile = async (dir: string, path: string): Promise<boolean>
   isBuiltByDotnet(join(dir, path)) ||
   isPersonalFile(path) ||
   (await areSkillsOfOthers(dir, path)) ||
-  isSecretIn(dir, path)
+  (await isSecretIn(dir, path)) ||
+  isOfDatabase(dir, path)
 
 /** The new files that the last commit has under names which are gone now. Held back, they would be lost by the move. */
 async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolean): Promise<Set<string>> {

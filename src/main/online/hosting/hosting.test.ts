@@ -575,10 +575,12 @@ test('what is hidden from agents alone is sent or told, as before their first co
     'bot/mine_secret.txt': 'x',
     'bot/credentials.json': '{}',
     'bot/CLAUDE.local.md': 'x',
+    'bot/shop.db': 'SQLite format 3\0',
+    'bot/shop.db-wal': 'x',
     'token.json': '{}',
   })
   chmodSync(path('bot/main.py'), 0o600)
-  const sent = ['[1] token.txt', 'main.py', 'service_account.json', 'wp-config.php']
+  const sent = ['[1] token.txt', 'main.py', 'service_account.json', 'shop.db', 'shop.db-wal', 'wp-config.php']
   await hidePrivateIn(root)
   expect(git('status', '--porcelain')).toBe('')
   rmSync(path('bot/old_token.txt'))
@@ -600,7 +602,7 @@ test('what is hidden from agents alone is sent or told, as before their first co
   // A site shows them to nobody.
   await expect
     .poll(() => secret)
-    .toEqual(['bot/[1] token.txt', 'bot/service_account.json', 'bot/wp-config.php', 'token.json'])
+    .toEqual([...sent.filter((name) => name !== 'main.py').map((name) => `bot/${name}`), 'token.json'])
 })
 
 test.each([

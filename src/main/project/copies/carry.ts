@@ -14,6 +14,7 @@ import {
   runAsAuthor,
   runGit,
   SAFE_WRITE,
+  withoutFormerRecords,
 } from '#main/base/git'
 import { words } from '#shared/base'
 import type { NewWork } from './new-work.ts'
@@ -92,7 +93,8 @@ async function merge(
   if (inTheWay.length > 0) throw new Error(`Слияние заменило бы незакоммиченные правки:\n\t${inTheWay.join('\n\t')}`)
   try {
     // The user's settings may forbid a merge commit.
-    await pastUntouched(copy, commit, () => runAsAuthor(copy, [...MERGE, '--no-edit', '--ff', ...options, commit]))
+    const step = () => runAsAuthor(copy, [...MERGE, '--no-edit', '--ff', ...options, commit])
+    await withoutFormerRecords(copy, () => pastUntouched(copy, commit, step))
     return []
   } catch (error) {
     const files = await conflictedFiles(copy)

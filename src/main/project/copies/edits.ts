@@ -16,6 +16,7 @@ import {
   committable,
   conflictsIn,
   type Differences,
+  databaseOf,
   differences,
   differing,
   gitLine,
@@ -45,6 +46,7 @@ import { copyFileAtomic } from '#shared/platform'
 import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } from './changed-tree.ts'
 import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
+import { ownRecordsAmong } from './own-records.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined } from './text-merge.ts'
 import { type Content, contentAt, entryAt, isBuiltIn, replaceContent } from './working-tree.ts'
@@ -143,6 +145,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const built = await builtOn(place)
   if (paths.length === 0 && built.size === 0) return void (await forget(place, 'edits'))
   const own = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', await headOf(repo), '--']))
+  const ownDatabases = new Set([...own].map(databaseOf))
   await noteBuiltOn(place, new Map([...built].filter(([path]) => own.has(path))))
   /** Lies in a folder that the user has put in the place of a file which the agent has changed: that file would go. */
   const replacesOwn = async (path: string) => {
@@ -154,7 +157,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const brought: string[] = []
   const present: string[] = []
   for (const path of paths) {
-    if (own.has(path) || (await replacesOwn(path))) continue
+    if (ownDatabases.has(databaseOf(path)) || (await replacesOwn(path))) continue
     if (added.has(path) && (await entryAt(join(copy, path)))) {
       if (!(await isSameIn(repo, copy, path))) continue
       present.push(path)
@@ -526,6 +529,8 @@ export interface Way {
   inTheWay: string[]
   /** those whose edits the agent has worked on: its commits have them now */
   taken: string[]
+  /** databases that the new commits change too, and that stay as the user has them */
+  databases?: string[]
 }
 
 /** Entries of the user's index, as `git update-index` takes them. */
@@ -641,18 +646,15 @@ export async function moveBeside(
 }
 
 /**
- * For a step of git that stops at all loose edits by itself. It doesn't know of what a filter keeps from git, which stays in the
- * files here.
+ * For a step of git that stops at all loose edits by itself. It doesn't know of what a filter keeps from git, nor what belongs to
+ * a database of the user's: both stay here.
  */
 export async function moveBesideUnknown(repo: string, commit: string, move: () => Promise<unknown>): Promise<void> {
   const tip = await headOf(repo)
-  const changes = await besideUnknown(
-    repo,
-    [tip, commit],
-    await differences(repo, tip, commit),
-    await changedSince(repo, tip),
-  )
-  if (changes.rewrites.length === 0) await move()
+  const [coming, changed] = [await differences(repo, tip, commit), await changedSince(repo, tip)]
+  const records = await ownRecordsAmong(repo, coming, changed)
+  const changes = await besideUnknown(repo, [tip, commit], coming, changed, records)
+  if (changes.staged.coming.length === 0) await move()
   else await moveWith(repo, tip, commit, changes, move)
 }
 
@@ -696,15 +698,25 @@ async function movedBetween(repo: string, from: string, to: string): Promise<[pa
   return fields.flatMap((field, at) => (at % 3 === 2 ? [[field, fields[at - 1]!]] : []))
 }
 
-/** For the coming files that git takes for unchanged without knowing all that is in them. */
+/** For the coming files that stay as they are, and those that git takes for unchanged without knowing all that is in them. */
 async function besideUnknown(
   repo: string,
   [tip, commit]: readonly [tip: string, commit: string],
   coming: Differences,
   changed: ReadonlySet<string>,
+  records: ReadonlySet<string>,
 ): Promise<Changes> {
   const changes: Changes = { staged: { coming: [], moved: [], stayed: [] }, rewrites: [] }
-  const known = [...coming].flatMap(([path, [before]]) => (before && !changed.has(path) ? [path] : []))
+  const inIndex = records.size > 0 ? await differing(repo, 'diff-index', '--cached', tip, '--') : new Map()
+  for (const path of records) {
+    const [before, after] = coming.get(path)!
+    const chosen = inIndex.get(path)?.[1]
+    changes.staged.coming.push(indexEntry(commit, path, after))
+    changes.staged.stayed.push(indexEntry(commit, path, chosen ?? before))
+    if (chosen !== undefined) changes.staged.moved.push(indexEntry(commit, path, chosen))
+  }
+  const isKnown = (path: string) => !changed.has(path) && !records.has(path)
+  const known = [...coming].flatMap(([path, [before]]) => (before && isKnown(path) ? [path] : []))
   const filtered = await filteredAmong(repo, known)
   const isGoing = [...filtered].some((path) => !coming.get(path)![1])
   const moved = new Map(isGoing ? await movedBetween(repo, tip, commit) : [])
@@ -749,7 +761,9 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const entry = await entryAt(join(repo, path))
     return entry !== undefined && !entry.isDirectory() && !(await isRenamed(path))
   }
+  const records = await ownRecordsAmong(repo, coming, changed)
   for (const [path, [before, after]] of coming) {
+    if (records.has(path)) continue
     if (!changed.has(path) && (before || !(await isObstacle(path)))) {
       // The user has dropped an edit that the commits still hold.
       if (after && built.get(path)?.[0] === before) way.taken.push(path)
@@ -783,9 +797,10 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     if (!isKept && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
-  const { rewrites, staged: beside } = await besideUnknown(repo, [tip, commit], coming, changed)
+  const { rewrites, staged: beside } = await besideUnknown(repo, [tip, commit], coming, changed, records)
   staged.coming.push(...beside.coming)
   staged.stayed.push(...beside.stayed)
+  staged.moved.push(...beside.moved)
   const filtered = await filteredAmong(
     repo,
     toWrite.map(({ path }) => path),
@@ -796,5 +811,6 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const both = isPartlyKnown && (await withUnknown(repo, path, own, [standing, version]))
     rewrites.push({ ...file, wanted: both || (await contentOf(repo, path, version)) })
   }
+  if (records.size > 0) way.databases = [...new Set([...records].map(databaseOf))]
   return { way, staged, rewrites }
 }

@@ -1,6 +1,15 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { gitList, ignoredAmong, isPrivateFile, rulesFor, topLevelOf, worktreesDirOf } from '#main/base/git'
+import {
+  BESIDE_DATABASE,
+  gitList,
+  ignoredAmong,
+  isOfDatabase,
+  isPrivateFile,
+  rulesFor,
+  topLevelOf,
+  worktreesDirOf,
+} from '#main/base/git'
 import { excludeFromGit, includeInGit, linesBelow } from '#main/project/files'
 import { isSecretFile } from '#shared/secrets'
 
@@ -29,7 +38,10 @@ export async function hiddenIn(checkout: string, paths: readonly string[]): Prom
  * Each appears as soon as somebody installs packages, runs the project or looks at it in Finder. Nobody gives sources such a
  * name, as `venv`.
  */
-const GENERATED = ['/**/node_modules', '/**/.venv', '/**/__pycache__', '/**/.DS_Store']
+const GENERATED = [
+  ...['/**/node_modules', '/**/.venv', '/**/__pycache__', '/**/.DS_Store'],
+  ...BESIDE_DATABASE.flatMap((part) => [`/**/*.db*${part}`, `/**/*.sqlite*${part}`]),
+]
 
 /**
  * An agent that installs packages in its copy says "add all" in the same turn: git has to ignore them before they are there.
@@ -50,11 +62,16 @@ const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
 export const showSources = (repo: string): Promise<void> =>
   includeInGit(repo, LOCAL_HEADING, async (line) => !(await isPrivateFile(repo, pathOf(line))))
 
-/** The whole paths of files with secrets that git ignores by no rule of the user's, but only by the application's own. */
+/**
+ * The whole paths of files with secrets, and of databases, that git ignores by no rule of the user's, but only by the
+ * application's own.
+ */
 export async function hiddenSecrets(dir: string): Promise<string[]> {
-  const lines = (await linesBelow(dir, LOCAL_HEADING)).filter((line) => isSecretFile(pathOf(line)))
-  if (lines.length === 0) return []
   const top = await topLevelOf(dir)
+  const lines: string[] = []
+  for (const line of await linesBelow(dir, LOCAL_HEADING)) {
+    if (isSecretFile(pathOf(line)) || (await isOfDatabase(top, pathOf(line)))) lines.push(line)
+  }
   const rules = await rulesFor(top, lines.map(pathOf))
   return rules.flatMap(({ source, rule, path }) =>
     source.endsWith('info/exclude') && lines.includes(rule) ? join(top, path) : [],

@@ -92,6 +92,8 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
   left: LeftOut[]
   /** the user's own loose edits on which the agent has built: they are in its commits now */
   taken: string[]
+  /** databases with records of the user's, which stay as he has them */
+  databases: string[]
   /** the branch on which the agent had made the work, when that was not the copy's own */
   otherBranch: string
   /** Nothing was new, but this branch of the agent's has work that the project lacks. */
@@ -409,6 +411,7 @@ async function carryOver(
   const commit = await headOf(copy)
   const fresh = commit !== tip
   let taken: string[] = []
+  let databases: string[] = []
   if (fresh) {
     const links = await linksIn(commit, paneCopy)
     if (links.length > 0) {
@@ -423,7 +426,7 @@ async function carryOver(
       const way = await whenCommitted(repo, () => withGitTurn(repo, step))
       if (!way) return blocked('Окно закрыто, его работа осталась в копии.')
       if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay)
-      taken = way.taken
+      ;({ taken, databases = [] } = way)
     } catch (error) {
       // What is new there would look taken back.
       if (error instanceof MovedOnError) return carryOver(paneCopy, order, found)
@@ -444,5 +447,6 @@ async function carryOver(
     withoutHooks,
     left,
     taken,
+    databases,
   }
 }

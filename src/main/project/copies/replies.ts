@@ -147,8 +147,10 @@ export const withFound = (
   )
 
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
-function differences({ left, submodules, undone }: Released, contents: ReleasedContents, failure: string): string[] {
+function differences(released: Released, contents: ReleasedContents, failure: string): string[] {
+  const { left, submodules, undone } = released
   const { settingsInTheWay, settingsKept, packages, environments, sources, staying } = contents
+  const databases = [...new Set([...released.databases, ...contents.databases])]
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
   const installed = packages.map(({ folder, packages }) => `${folder}: ${named(packages)}`)
@@ -158,6 +160,10 @@ function differences({ left, submodules, undone }: Released, contents: ReleasedC
     [
       left,
       `В коммит не вошло и осталось в твоей копии: ${sayLeftOut(left)}. Если что-то из этого нужно проекту и это не секрет, закоммить сам и повтори start.`,
+    ],
+    [
+      databases,
+      `Базы данных в основной папке остались прежними, с записями пользователя: ${named(databases)}. Не заменяй их своими. Если твоей работе нужны в них новые таблицы или столбцы, скажи ему, как применить миграции.`,
     ],
     [
       submodules.loose,
@@ -222,6 +228,7 @@ const NOTHING: ReleasedContents = {
   packages: [],
   environments: [],
   sources: [],
+  databases: [],
   staying: [],
 }
 

@@ -2,7 +2,7 @@ import { existsSync, lstatSync, statSync } from 'node:fs'
 import { mkdtemp, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join, relative, sep } from 'node:path'
-import { runGit } from '#main/base/git'
+import { BESIDE_DATABASE, databaseOf, runGit } from '#main/base/git'
 import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
 import { hiddenSecrets } from '#main/project/copies'
 import { objectOrEmpty } from '#shared/base'
@@ -100,6 +100,9 @@ async function gitFiles(root: string, secret: Set<string>): Promise<string[] | u
       const files = namesIn(await runGit(root, [...others, '--cached', '--', '.'], GIT))
       if (isTop || (files.length > 0 && !(await isIgnoredSite(root)))) {
         const hidden = await hiddenFromAgents(root)
+        // A database would lack its latest records.
+        const beside = [...files, ...hidden].flatMap((path) => BESIDE_DATABASE.map((part) => path + part))
+        hidden.push(...beside.filter((path) => databaseOf(path) !== path && existsSync(join(root, path))))
         for (const path of hidden) secret.add(join(root, path))
         return [...files, ...hidden]
       }

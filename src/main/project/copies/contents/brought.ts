@@ -3,8 +3,9 @@ import { existsSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { databaseOf } from '#main/base/git'
 import { listOrEmpty, objectOrEmpty, onlyTexts } from '#shared/base'
-import { atomicJsonFile, isInside } from '#shared/platform'
+import { areSameFiles, atomicJsonFile, isInside } from '#shared/platform'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { entryAt } from '../working-tree.ts'
@@ -161,7 +162,16 @@ export async function lackingIn(
     const present = await entryAt(place)
     // An older version has made links into the main folder.
     const isOldLink = present?.isSymbolicLink() && (links.includes(place) || isInside(repo, await readlink(place)))
-    if (isOldLink || (!present && !known.has(tree.path))) missing.push(tree)
+    const isKnown = known.has(tree.path) && databaseOf(tree.path) === tree.path
+    if (isOldLink || (!present && !isKnown)) missing.push(tree)
   }
-  return isFollowing ? [...missing, ...(await outdated(calls, { repo, copy }, brought))] : missing
+  const coming = new Set(missing.map(({ path }) => path))
+  const fitting: Tree[] = []
+  for (const tree of missing) {
+    const database = databaseOf(tree.path)
+    // Beside another database than the one to which it belongs it would damage that.
+    const isWithItsOwn = coming.has(database) || (await areSameFiles(join(repo, database), join(copy, database)))
+    if (isWithItsOwn) fitting.push(tree)
+  }
+  return isFollowing ? [...fitting, ...(await outdated(calls, { repo, copy }, brought))] : fitting
 }

@@ -1,6 +1,7 @@
 // What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
 import { existsSync } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
+import { databaseOf, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
@@ -40,6 +41,8 @@ export interface ReleasedContents {
   environments: string[]
   /** new ones that git ignores only for the name of their folder: see `misnamedAmong` */
   sources: string[]
+  /** those of the main folder that the agent has otherwise */
+  databases: string[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
   staying: string[]
 }
@@ -141,8 +144,13 @@ export function createContents(calls: TreeCalls) {
         ownData(paneCopy, told, misnamed),
       ])
       const keys = await releaseKeys(paneCopy, own)
+      const databases = new Set<string>()
+      for (const path of own) {
+        if (await isOfDatabase(paneCopy.repo, databaseOf(path))) databases.add(databaseOf(path))
+      }
+      const isStaying = (path: string) => !keys.includes(path) && !databases.has(databaseOf(path))
       // There may be tens of thousands of both.
-      const changed = new Set(own.filter((path) => !keys.includes(path)).flatMap(withFolders))
+      const changed = new Set(own.filter(isStaying).flatMap(withFolders))
       const data = ignored.filter((path) => changed.has(path))
       // What the user has there too, and doesn't commit, is for him to decide about.
       const sources = data.filter((path) => misnamed.has(path) && !existsSync(join(paneCopy.repo, path)))
@@ -159,6 +167,7 @@ export function createContents(calls: TreeCalls) {
         settingsKept: kept,
         packages,
         environments: await otherEnvironments(paneCopy, ignored),
+        databases: [...databases],
         sources,
         staying: [...data.filter((path) => !sources.includes(path)), ...generated],
       }

@@ -1,15 +1,14 @@
 // A database in which some program writes while it is copied: piece by piece the copy would be damaged.
 import { lstatSync, rmSync, writeFileSync } from 'node:fs'
+import { BESIDE_DATABASE, DATABASE_HEAD } from '#main/base/git'
 import { openDatabase } from '#main/programs/sessions'
 import { type Entry, headOf, unlessGone } from './entries.ts'
 
 /** So long a program that writes without a pause is waited for. */
 const BUSY_MS = 5000
-const HEAD = 'SQLite format 3\0'
-/** They hold a part of the database's present state. */
-const BESIDE = ['-wal', '-shm', '-journal']
 
-const isDatabase = (path: string) => unlessGone(() => headOf(path, HEAD.length))?.toString('latin1') === HEAD
+const isDatabase = (path: string) =>
+  unlessGone(() => headOf(path, DATABASE_HEAD.length))?.toString('latin1') === DATABASE_HEAD
 
 /** The databases in which a program has written since these files were listed. */
 export function databasesInUse(entries: readonly Entry[]): string[] {
@@ -28,5 +27,5 @@ export function copyDatabase(from: string, place: string): void {
   } finally {
     database.close()
   }
-  for (const ending of BESIDE) rmSync(`${place}${ending}`, { force: true })
+  for (const ending of BESIDE_DATABASE) rmSync(`${place}${ending}`, { force: true })
 }
