@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitStatus, listWorktrees } from '#main/base/git'
+import { testRepo } from '#main/base/git/testing'
 import { sharesFolder, whyShared } from './creation.ts'
 
 test('a repository that was once begun in the home folder gives a project below it neither copies nor changes', async () => {
@@ -43,4 +44,12 @@ test('agents share the folder where there can be no copies, and where the user h
   ])
   expect(await sharesFolder({ root })).toBe(false)
   expect(await sharesFolder({ root, parallel: false })).toBe(true)
+})
+
+test('who has copied the folder of a worktree, such as an agent’s, reads that both share one git', async () => {
+  const { root, git } = testRepo({ 'a.txt': '' })
+  git('worktree', 'add', '-q', `${root}-worktrees/p-1`)
+  cpSync(`${root}-worktrees/p-1`, `${root}-final`, { recursive: true })
+  expect(await whyShared(`${root}-final`)).toContain('клонируйте проект')
+  expect(await whyShared(`${root}-worktrees/p-1`)).toContain('git worktree')
 })

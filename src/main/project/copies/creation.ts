@@ -13,6 +13,7 @@ import {
   gitLineOrEmpty,
   headOf,
   obstacleTo,
+  ownerOf,
   prefixOf,
   projectTopOrNone,
   reflogOf,
@@ -31,6 +32,11 @@ import { entryAt, moveEntry } from './working-tree.ts'
 
 const POLL_MS = 200
 const PATH_TOO_LONG = /GIT_DIR'? too big|File ?name too long/i
+
+/** As when the user has found an agent's work in its copy: git takes what is committed here for a change of that. */
+const COPIED_WORKTREE =
+  'папка скопирована вместе с файлом .git, и git у неё общий с прежней. ' +
+  'Удалите здесь этот файл и создайте репозиторий заново или клонируйте проект'
 
 export interface RepoInfo {
   /** the main folder */
@@ -55,7 +61,9 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
       headOf(repo),
       branchOf(repo),
     ])
-    if (pathKey(gitDir) !== pathKey(common)) return undefined
+    if (pathKey(gitDir) !== pathKey(common)) {
+      return (await ownerOf(root, repo, common)) === 'another' ? { repo, sub, obstacle: COPIED_WORKTREE } : undefined
+    }
     if (sub && (await gitLineOrEmpty(repo, ['--no-literal-pathspecs', 'check-ignore', `./${sub}`]))) return undefined
     if (!head) return { repo, sub, obstacle: 'в репозитории ещё нет ни одного коммита' }
     if (!branch) return { repo, sub, obstacle: 'в основной папке не выбрана ветка: detached HEAD' }
