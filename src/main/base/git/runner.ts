@@ -8,7 +8,7 @@ const ERROR_LENGTH = 1500
 /** Of an error that is longer: a hook tells at its end why it has failed. */
 const ERROR_START = 300
 /** So pre-commit names each check that has not failed, beside the one that has. */
-const NOT_FAILED = /^.*\.{3}.*(?:Passed|Skipped)\r?\n/gm
+const NOT_FAILED = /^.*\.{3}(?:\(no files to check\))?(?:Passed|Skipped)\r?\n/gm
 
 /** What git said about its failure, else the error's own message. That of a file is in English, and gets our words. */
 export function gitFailure(error: unknown): string {

@@ -410,15 +410,15 @@ test('a hook that checks the whole project doesn’t see what the user is just w
 test('an agent reads why a hook refuses work on an edit that the user has yet to commit, and how to release it', async () => {
   const { main, app } = await openProject()
   const others = Array.from({ length: 20 }, (_, at) => `check ${at}`.padEnd(74, '.'))
-  const told = `${others.join('Passed\n')}(no files to check)Skipped\n${'mypy'.padEnd(73, '.')}Failed\nno price\n`
+  const told = `${others.join('Passed\n')}(no files to check)Skipped\n${'mypy'.padEnd(73, '.')}Failed\nno price... 2 Passed\n`
   main.write({ '../told': told })
   main.hook('pre-commit', 'grep -q price a.txt || { cat ~/told; exit 1; }')
   main.write({ 'a.txt': 'price' })
   const copy = await app.launch('pane-a')
   copy.write({ 'test.txt': 'price' })
   const { code, text } = await app.ask('pane-a', 'start')
-  expect([code, text]).toEqual([1, expect.stringMatching(/^ОШИБКА выпуска: mypy\.+Failed\nno price\n.* \(a\.txt\)/)])
-  expect((await app.view('pane-a'))?.note).toMatch(/^mypy\.+Failed\nno price\n/)
+  expect([code, text]).toEqual([1, expect.stringMatching(/^ОШИБКА выпуска: mypy\.+Failed\n.* 2 Passed\n.* \(a\.txt\)/)])
+  expect((await app.view('pane-a'))?.note).toMatch(/^mypy\.+Failed\nno price/)
   copy.commit({}, 'тест')
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.git('show', '--format=%s', '--name-only'), main.read('a.txt')]).toEqual(['тест\n\ntest.txt', 'price'])
