@@ -9,8 +9,10 @@ const TURN_MS = 120_000
 /** The user's own git, or his editor's, lets go of the project within moments. */
 const UNLOCK_MS = 20_000
 const TRY_EVERY_MS = 200
-/** They may check all types of a project, or run its tests. */
-const HOOKS_MS = 120_000
+/** Hooks may check all types of a project. An agent's release has to end before the agent gives up its command. */
+const COMMIT_MS = 90_000
+/** Each look is at all processes of the machine. */
+const LOOK_EVERY_MS = 1000
 
 /** Repeats the step while it fails for a reason that passes, up to this long after the first failure. */
 async function patiently<T>(
@@ -47,28 +49,35 @@ export const withGitTurn = <T>(root: string, operation: (repo: string) => Promis
  */
 export const whenUnlocked = <T>(step: () => Promise<T>): Promise<T> => patiently(step, isGitLocked, UNLOCK_MS)
 
-/** Whether hooks check what somebody commits in the folder. On Windows nobody knows where a git works. */
-async function isCommitChecked(folder: string): Promise<boolean> {
+/**
+ * The commits that somebody is making in the folder, by their processes: hooks check them, or he writes their text. On Windows
+ * nobody knows where a git works.
+ */
+async function commitsIn(folder: string): Promise<number[]> {
   const { runningProcesses, processCommandLine, workingFolder } = platform
-  const processes = (await runningProcesses?.()) ?? []
-  for (const { pid, name } of processes) {
+  const found: number[] = []
+  for (const { pid, name } of (await runningProcesses?.()) ?? []) {
     if (name !== 'git' || !/ commit(?: |$)/.test(await processCommandLine(pid))) continue
-    if ((await workingFolder?.(pid)) !== folder) continue
-    const below = processes.filter(({ ppid }) => ppid === pid)
-    const running = await Promise.all(below.map((each) => processCommandLine(each.pid)))
-    // Its text may stay open in an editor for hours.
-    if (running.length > 0 && !running.some((line) => line.includes('COMMIT_EDITMSG'))) return true
+    if ((await workingFolder?.(pid)) === folder) found.push(pid)
   }
-  return false
+  return found
+}
+
+/** Since when something waits for these commits: one that hangs, or whose text stays open for hours, holds up no second step. */
+const waitedFor = new Map<number, number>()
+
+function isWorthWaiting(commit: number): boolean {
+  const since = waitedFor.get(commit) ?? Date.now()
+  waitedFor.set(commit, since)
+  return Date.now() < since + COMMIT_MS
 }
 
 /**
- * Like `whenUnlocked`, for a step that moves the branch of the user's own folder. While hooks check his commit git holds no
- * lock, and yet fails when the branch has moved; and `pre-commit` has taken his loose edits out of the files until it ends.
+ * Before a step that moves the branch of the user's own folder. While he writes the text of his commit, or hooks check it, git
+ * holds no lock, and yet fails when the branch has moved: his text is lost with the next commit. And `pre-commit` has taken his
+ * loose edits out of the files until it ends.
  */
-export async function whenCommitted<T>(folder: string, step: () => Promise<T>): Promise<T> {
+export async function untilCommitted(folder: string): Promise<void> {
   const place = await realpath(folder).catch(() => folder)
-  const deadline = Date.now() + HOOKS_MS
-  while (Date.now() < deadline && (await isCommitChecked(place))) await pause(TRY_EVERY_MS)
-  return whenUnlocked(step)
+  while ((await commitsIn(place)).some(isWorthWaiting)) await pause(LOOK_EVERY_MS)
 }

@@ -10,7 +10,7 @@ export {
 export { committedChanges, committedDiff } from './committed.ts'
 export { BESIDE_DATABASE, DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 export { howToRestoreLetters, lostLetters } from './encodings.ts'
-export { whenCommitted, whenUnlocked, withGitTurn } from './git-turn.ts'
+export { untilCommitted, whenUnlocked, withGitTurn } from './git-turn.ts'
 export { agentGitEnvironment, guardFor, hooksEnvironment, leavesOutHooks, type OwnStep } from './guard.ts'
 export { commitAsAuthor, isRefusedByHook } from './hook-commits.ts'
 export { ignoredAmong, ignoredBefore, keepRules, rulesFor } from './ignored.ts'

@@ -424,19 +424,19 @@ test('an agent reads why a hook refuses work on an edit that the user has yet to
   expect([main.git('show', '--format=%s', '--name-only'), main.read('a.txt')]).toEqual(['тест\n\ntest.txt', 'price'])
 })
 
-test('a release waits while hooks check what the user is committing himself', async () => {
+const HOLDS = 'touch ~/runs; while [ -d ~ ] && [ ! -e ~/go ]; do sleep 0.05; done'
+test.each([
+  ['hooks check what the user is committing himself', HOLDS, 'true'],
+  ['the user writes the text of his own commit', 'true', HOLDS],
+])('a release waits while %s', async (_, hook, editor) => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   copy.write({ 'b.txt': '' })
   main.write({ 'a.txt': 'правка' })
   main.git('add', 'a.txt')
-  main.hook(
-    'pre-commit',
-    `[ "$PWD" != '${main.root}' ] || { touch ~/runs; while [ -d ~ ] && [ ! -e ~/go ]; do sleep 0.05; done; }`,
-  )
-  const own = spawn('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'своё'], {
-    cwd: main.root,
-  })
+  main.hook('pre-commit', `[ "$PWD" != '${main.root}' ] || { ${hook}; }`)
+  const settings = ['user.name=a', 'user.email=a@b', `core.editor=${editor}; echo своё >`].flatMap((one) => ['-c', one])
+  const own = spawn('git', [...settings, 'commit', '-q'], { cwd: main.root })
   const committed = once(own, 'exit')
   const home = folderAt(main.home)
   await vi.waitUntil(() => home.has('runs'), WAIT)

@@ -31,7 +31,8 @@ import {
   runGit,
   runGitWithHooks,
   sayLeftOut,
-  whenCommitted,
+  untilCommitted,
+  whenUnlocked,
   withGitTurn,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
@@ -423,7 +424,8 @@ async function carryOver(
     // The wait for its turn may be long.
     const step = async () => (order.isWanted() ? fastForward(paneCopy, start, commit) : undefined)
     try {
-      const way = await whenCommitted(repo, () => withGitTurn(repo, step))
+      await untilCommitted(repo)
+      const way = await whenUnlocked(() => withGitTurn(repo, step))
       if (!way) return blocked('Окно закрыто, его работа осталась в копии.')
       if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay)
       ;({ taken, databases = [] } = way)

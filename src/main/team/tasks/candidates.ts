@@ -26,7 +26,7 @@ import {
   runGit,
   runGitWithHooks,
   SAFE_WRITE,
-  whenCommitted,
+  whenUnlocked,
   wholly,
   withGitTurn,
 } from '#main/base/git'
@@ -408,7 +408,7 @@ function requireTarget(
 
 /** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */
 export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
-  whenCommitted(workspace.root, () => accept(workspace, candidate))
+  whenUnlocked(() => accept(workspace, candidate))
 
 const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
   withGitTurn(workspace.root, async (project) => {

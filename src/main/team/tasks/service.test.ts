@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { ReleaseLocks } from '#main/project/copies'
-import { pathKey, writeJsonAtomic } from '#shared/platform'
+import { pathKey, platform, writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
 import { TaskRefusal } from './refusal.ts'
@@ -410,6 +411,28 @@ test('a result that the user accepts while a pane’s agent deploys is merged af
   await panes.release(key, 'pane-a')
   await reaches(id, 'done')
   expect(project.committed()).toEqual(['README.md', 'hello.txt', 'other.txt'])
+})
+
+test('a merge waits while the user writes the text of his own commit, and nothing else in the project does', async () => {
+  const project = taskProject()
+  const { service, reaches } = taskService(project, writesHello)
+  const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
+  await service.start(id)
+  await reaches(id, 'ready')
+  const editor = 'touch .git/open; while [ -e .git/open ]; do sleep 0.05; done; echo своё >'
+  const settings = ['user.name=a', 'user.email=a@b', `core.editor=${editor}`].flatMap((one) => ['-c', one])
+  const own = spawn('git', [...settings, 'commit', '-q', '--allow-empty'], { cwd: project.root })
+  const committed = once(own, 'exit')
+  await vi.waitUntil(() => project.has('.git/open'), 20_000)
+  const looks = vi.spyOn(platform, 'workingFolder')
+  const merged = service.merge(id)
+  await vi.waitUntil(() => looks.mock.calls.length > 1, 20_000)
+  expect((await service.afterChanges(id)).tasks).toMatchObject([{ status: 'ready' }])
+  rmSync(project.path('.git/open'))
+  expect(await committed).toEqual([0, null])
+  await merged
+  await reaches(id, 'done')
+  expect(project.git('log', '--first-parent', '--format=%s')).toContain('своё')
 })
 
 test('a task starts by itself when there is a place for its agent', async () => {

@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path'
-import { commonDirOf, gitFailure, worktreesDirOf } from '#main/base/git'
+import { commonDirOf, gitFailure, untilCommitted, worktreesDirOf } from '#main/base/git'
 import { howToChooseNode, projectOf, ReleaseLocks, sketchOf } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
 import { howToFreeQueue } from '#shared/project/git'
@@ -337,7 +337,9 @@ export class TaskValidation {
   }
 
   /** The whole of it holds the queue: no task of the project changes while a merge is under way. */
-  private integrate(id: string, run?: TaskRun): Promise<Outcome> {
+  private async integrate(id: string, run?: TaskRun): Promise<Outcome> {
+    const { workspace: place } = this.records.get(id)
+    if (place) await untilCommitted(place.root)
     return this.records.serial(id, async () => {
       if (run?.isOver) return 'paused'
       const record = this.records.get(id)
