@@ -121,7 +121,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
     // Pytest-django puts this variable behind the name of the database.
     ifHas(
       'django',
-      `- Тестовая база Django (test_…) тоже общая: pytest запускай с TOX_PARALLEL_ENV=${name}, manage.py test — с другим именем базы в переменных подключения, и свою потом удали. Если тесты или проверка падают из-за столбцов, которых нет в твоём коде, его под них не подгоняй: такую базу обновит pytest --create-db.`,
+      `- Тестовая база Django (test_…) тоже общая: pytest запускай с TOX_PARALLEL_ENV=${name}, manage.py test — с другим именем базы в переменных подключения, и свою потом удали. Если тесты или проверка падают из-за столбцов, которых нет в твоём коде, его под них не подгоняй: такую базу обновит pytest --create-db (базу проверки задачи — без этой переменной).`,
     ),
     ifHas(
       'java',
