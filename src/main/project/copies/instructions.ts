@@ -167,8 +167,8 @@ export interface Participant {
 const IN_SANDBOX =
   '- Если песочница не даёт работать git или выпуску, запроси для этой команды выполнение вне песочницы.'
 
-/** In most panes it has no hooks by which it could hear this when it happens. */
-const ON_OTHER_BRANCH =
+/** For all but Claude Code, whose hooks tell it when it happens: `instructOfBranch`. */
+export const ON_OTHER_BRANCH =
   '- Если в основной папке выбрали другую ветку, копия переходит на неё: пропавшее из выпущенного не делай заново, а спроси.'
 
 /** Windows takes 8191 letters for a launch by a script, such as that of pnpm or Volta, and our hooks are on its line too. */
@@ -192,8 +192,7 @@ async function instructCodex({ options, extras }: Launch, text: string) {
   } catch {
     // Codex tells the user what is wrong with his file.
   }
-  const told = extras.mainFolder ? `${text}\n${ON_OTHER_BRANCH}` : text
-  const ours = `${fitting(options.paneId, told)}\n${IN_SANDBOX}`
+  const ours = `${fitting(options.paneId, text)}\n${IN_SANDBOX}`
   extras.configOverrides.push(`developer_instructions=${JSON.stringify([own, ours].filter(Boolean).join('\n\n'))}`)
 }
 

@@ -115,11 +115,12 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
   const { root, extras } = await app.launch('pane-a', { agent: 'codex' })
   const instructions = extras.configOverrides.join()
   expect(instructions).toContain('developer_instructions="Отвечай кратко.\\n\\nПАРАЛЛЕЛЬНАЯ РАБОТА')
-  // Our hooks tell it to Claude Code when it happens.
-  expect(instructions).toContain('выбрали другую ветку, копия переходит на неё')
   const goesOn = await app.launch('pane-a', { ...opencode, cwd: root })
   const told = `в своей копии проекта ${root};`
-  expect(readFileSync(goesOn.extras.promptFiles?.plain ?? '', 'utf8')).toContain(told)
+  const heard = readFileSync(goesOn.extras.promptFiles?.plain ?? '', 'utf8')
+  expect(heard).toContain(told)
+  // Our hooks tell it to Claude Code when it happens.
+  for (const text of [instructions, heard]) expect(text).toContain('выбрали другую ветку, копия переходит на неё')
   // Others can't be told at their start.
   const untold = async (agent: string, customCommand: string) => {
     app.save([{ id: 'pane-a', title: '', agent, customCommand }])
@@ -705,6 +706,9 @@ test('what is installed for a project reaches a worktree of the user’s, and ne
   const worktree = await app.launch('pane-a', { cwd })
   const state = () => [worktree.read('.mcp.json'), worktree.read(skill), worktree.git('status', '--porcelain', '-uall')]
   expect([worktree.root, worktree.extras.mainFolder, ...state()]).toEqual([cwd, main.root, '1', '1', ''])
+  const codex = (await app.launch('pane-b', { cwd, agent: 'codex' })).extras.configOverrides.join()
+  // The branch there is the user's own choice.
+  expect([codex.includes('РАБОЧАЯ КОПИЯ'), codex.includes('копия переходит')]).toEqual([true, false])
   await install('2')
   expect(state()).toEqual(['2', '2', ''])
   await app.changeProject(main.root, ['.claude/skills/demo'], async () =>

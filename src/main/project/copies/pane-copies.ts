@@ -20,6 +20,7 @@ import {
   directInstructions,
   instructAnew,
   instructResumed,
+  ON_OTHER_BRANCH,
   PARTICIPANTS,
   type Participant,
 } from './instructions.ts'
@@ -114,7 +115,7 @@ export class PaneCopies {
     const moved = options.cwd !== requested
     if (moved) this.deps.moved(paneId, options.cwd)
     panes.startedIn.set(paneId, options.cwd)
-    const told = [place && (await this.instructionsFor(place)), news].filter(Boolean).join('\n\n')
+    const told = [place && (await this.instructionsFor(place, program)), news].filter(Boolean).join('\n\n')
     if (told) await participant.instruct(launch, told)
     instructResumed(launch, told, moved)
   }
@@ -131,17 +132,18 @@ export class PaneCopies {
   async beganAnew(paneId: string, folder: string): Promise<void> {
     await this.deps.registry.loaded()
     const copy = this.deps.registry.copies.get(paneId)
-    if (copy && isInside(copy.copy, folder)) instructAnew(paneId, await this.instructionsFor(copy))
+    if (copy && isInside(copy.copy, folder)) instructAnew(paneId, await this.instructionsFor(copy, 'claude'))
   }
 
-  private async instructionsFor(place: PaneCopy | 'direct'): Promise<string> {
+  private async instructionsFor(place: PaneCopy | 'direct', program?: string): Promise<string> {
     if (place === 'direct') return directInstructions()
     const [leftOut, memory, isNamed] = await Promise.all([
       this.deps.contents.leftOut(place),
       memoryElsewhere(place),
       knowsAuthor(place.copy),
     ])
-    return copyInstructions(place, leftOut, !isNamed, memory)
+    const text = await copyInstructions(place, leftOut, !isNamed, memory)
+    return program === 'claude' ? text : `${text}\n${ON_OTHER_BRANCH}`
   }
 
   /** What is done for the pane in its project's repository. */
