@@ -658,6 +658,29 @@ export async function moveBesideUnknown(repo: string, commit: string, move: () =
   else await moveWith(repo, tip, commit, changes, move)
 }
 
+/** For a step that git has refused because of these files: it also does so for those that are just as the coming ones. */
+export async function moveBesideSame(
+  repo: string,
+  commit: string,
+  inTheWay: readonly string[],
+  move: () => Promise<unknown>,
+): Promise<void> {
+  const tip = await headOf(repo)
+  const coming = await differences(repo, tip, commit)
+  const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
+  const staged: Staged = { coming: [], moved: [], stayed: [] }
+  for (const path of inTheWay) {
+    const change = coming.get(path)
+    // What he has chosen for his next commit would go.
+    if (!change || inIndex.has(path)) continue
+    const [before, after] = change
+    if (idOf(await standingAt(repo, path)) !== idOf(after)) continue
+    staged.coming.push(indexEntry(commit, path, after))
+    staged.stayed.push(indexEntry(commit, path, before))
+  }
+  await moveWith(repo, tip, commit, { staged, rewrites: [] }, move)
+}
+
 /** Leaves the user's files and his next commit as they were, but for what he has saved or committed since. */
 async function takeBack(repo: string, tip: string, written: readonly Rewrite[], { stayed }: Staged) {
   const paths = stayed.map(pathIn)

@@ -31,7 +31,7 @@ import {
   withGitTurn,
 } from '#main/base/git'
 import { yeltoPath } from '#main/base/platform'
-import { moveBesideUnknown } from '#main/project/copies'
+import { moveBesideSame, moveBesideUnknown } from '#main/project/copies'
 import { pathKey, shellWord } from '#shared/platform'
 import type { MergeCandidate, TaskWorkspace, TurnOrder } from '#shared/team/tasks'
 import {
@@ -346,17 +346,9 @@ async function isNobodysWork(project: string, files: readonly string[], edits: r
   return files.every((file) => left.has(file) && !edits.includes(file))
 }
 
-/** Git itself leaves the user's edits alone: those beside the merge stay as they are, and it stops at all others. */
-async function fastForward(project: string, commit: string): Promise<void> {
-  // By itself git replaces ignored files without a word, and nobody else has them. It dies at its first word, halfway,
-  // when the application has been killed meanwhile.
-  const how = ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-squash', '--no-overwrite-ignore']
-  const merge = () => wholly(project, commit, () => runGitWithHooks(project, [...how, commit]))
-  const failure = await failureOf(merge())
-  if (!failure || isGitLocked(failure)) {
-    if (failure) throw failure
-    return
-  }
+/** Merges where git has refused to, if nobody's work is in the way. */
+async function mergePast(project: string, failure: unknown, merge: () => Promise<void>): Promise<void> {
+  if (isGitLocked(failure)) throw failure
   const files = filesInTheWay(failure)
   const edits = await editsIn(project)
   const edited = UNFINISHED.test(gitFailure(failure)) ? edits : files.filter((file) => edits.includes(file))
@@ -391,6 +383,20 @@ async function fastForward(project: string, commit: string): Promise<void> {
   }
   // The merge stands, whatever holds the folder.
   await rm(aside, { recursive: true, force: true }).catch((error) => console.warn('[tasks] left behind:', error))
+}
+
+/** Git itself leaves the user's edits alone: those beside the merge stay as they are, and it stops at all others. */
+async function fastForward(project: string, commit: string): Promise<void> {
+  // By itself git replaces ignored files without a word, and nobody else has them. It dies at its first word, halfway,
+  // when the application has been killed meanwhile.
+  const how = ['-c', 'merge.autoStash=false', 'merge', '--quiet', '--ff-only', '--no-squash', '--no-overwrite-ignore']
+  const merge = () => wholly(project, commit, () => runGitWithHooks(project, [...how, commit]))
+  const past = (failure: unknown) => mergePast(project, failure, merge)
+  await merge().catch((failure: unknown) => {
+    const files = filesInTheWay(failure)
+    if (files.length === 0) return past(failure)
+    return moveBesideSame(project, commit, files, () => merge().catch(past))
+  })
 }
 
 function requireTarget(

@@ -203,6 +203,22 @@ test('the user goes on working while a task is merged: only his edits of the sam
   expect(['a.txt', 'b.txt', 'data.db'].map(project.read)).toEqual(['два\n', 'моё', 'записи'])
 })
 
+test.each(['changed', 'new'])('a %s file that a tool has written alike on both sides stops no merge', async (kind) => {
+  const project = taskProject({ 'README.md': '', ...(kind === 'changed' && { 'AGENTS.md': 'Правила\n' }) })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const written = { 'AGENTS.md': 'Правила\n<!-- tool -->\n' }
+  folderAt(workspace.worktree).commit({ ...written, 'README.md': 'работа\n' })
+  project.write({ ...written, 'README.md': 'моё\n' })
+  const candidate = await prepareMergeCandidate(workspace)
+  const before = project.git('status', '--porcelain')
+  await expect(acceptMergeCandidate(workspace, candidate)).rejects.toThrow(/незакоммиченные изменения.*: README\.md\.$/)
+  expect(project.git('status', '--porcelain')).toBe(before)
+
+  project.git('checkout', '-q', 'README.md')
+  await acceptMergeCandidate(workspace, candidate)
+  expect([project.git('status', '--porcelain'), project.read('README.md')]).toEqual(['', 'работа\n'])
+})
+
 test('what a filter keeps out of git stays in the user’s files when a task is merged', async () => {
   vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
   const project = taskProject()
