@@ -59,6 +59,38 @@ test('no large file is written out to see whether it has changed, such as a mode
   expect(repo.has('../written')).toBe(false)
 })
 
+/** As Prisma 6 writes it. */
+const prismaClient = (root: string, model = 'Post') => `exports.Prisma.ModelName = { ${model}: '${model}' };
+const config = {
+  "generator": {
+    "provider": {
+      "fromEnvVar": null,
+      "value": "prisma-client-js"
+    },
+    "output": {
+      "value": "${root}/generated/prisma",
+      "fromEnvVar": null
+    },
+    "sourceFilePath": "${root}/prisma/schema.prisma",
+    "isCustomOutput": true
+  }
+}
+`
+const nextTypes = (folder: string) => `/// <reference types="next" />\nimport "./${folder}/types/routes.d.ts";\n`
+
+test.each([
+  ['generated/prisma/index.js', prismaClient('/home/anna/shop'), prismaClient('/home/anna/copy')],
+  ['generated/prisma/edge.js', prismaClient('/home/anna/shop'), prismaClient('C:\\\\code\\\\shop')],
+  ['web/next-env.d.ts', nextTypes('.next'), nextTypes('.next/dev')],
+])('a %s that its tool has written anew counts as changed only when it says something else', async (path, was, is) => {
+  const repo = testRepo({ [path]: was })
+  repo.write({ [path]: is })
+  expect(repo.git('status', '--porcelain')).toBe(` M ${path}`)
+  expect(await changedEntries(repo.root)).toEqual([])
+  repo.write({ [path]: is.replace('Post:', 'User:').replace('routes', 'root-params') })
+  expect(await changedEntries(repo.root)).toEqual([{ letters: ' M', path }])
+})
+
 describe('status', () => {
   test('names every kind of change, seen from a subfolder', async () => {
     const repo = testRepo({ ...A, 'web/old name.txt': 'a\nb\n', 'gone.txt': 'x\n', 'loose.txt': 'y\n' })

@@ -9,6 +9,7 @@ import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
 import { type GitOptions, lacksAuthor } from './process.ts'
 import { gitDirOf, prefixOf, topLevelOf } from './repository.ts'
+import { rewrittenIn } from './rewritten.ts'
 import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
 /** Reaches nobody. */
@@ -236,8 +237,9 @@ export async function untouchedIn(
     if (entry && entry.size > MOST_WRITTEN_BYTES) large.set(path, entry.size)
     else if (entry) small.push(path)
   }
+  const steps = [storedAsTheyAre(dir, large), writtenByGit(dir, small), rewrittenIn(dir, [...large.keys(), ...small])]
   // Where a filter fails nothing is certain, and every file counts.
-  const found = [storedAsTheyAre(dir, large), writtenByGit(dir, small)].map((paths) => paths.catch((): string[] => []))
+  const found = steps.map((paths) => paths.catch((): string[] => []))
   return new Set((await Promise.all(found)).flat())
 }
 

@@ -199,6 +199,23 @@ test('a document that only the agent builds arrives, and one that nobody can bui
   expect([main.read('scan.pdf'), copy.read('scan.pdf')]).toEqual(['\0автор', '\0агент'])
 })
 
+test('a file that a tool writes anew on both sides is no work, and is in the way of no release', async () => {
+  const types = (folder: string, more = '') =>
+    `/// <reference types="next" />\nimport "./${folder}/types/routes.d.ts";\n${more}`
+  const { main, app } = await openProject({ 'next-env.d.ts': types('.next') })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'next-env.d.ts': types('.next/dev') })
+  main.commit({ 'a.txt': 'дальше\n' })
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect(copy.read('a.txt')).toBe('дальше\n')
+
+  copy.commit({ 'next-env.d.ts': types('.next', '// обновлён\n') })
+  main.write({ 'next-env.d.ts': types('.next/dev') })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('next-env.d.ts'), main.git('status', '--porcelain')]).toEqual([types('.next', '// обновлён\n'), ''])
+})
+
 test('an agent that is done hears of what it has changed in its copy since the release', async () => {
   const { app } = await openProject()
   const copy = await app.launch('pane-a')
