@@ -658,7 +658,10 @@ export async function moveBesideUnknown(repo: string, commit: string, move: () =
   else await moveWith(repo, tip, commit, changes, move)
 }
 
-/** For a step that git has refused because of these files: it also does so for those that are just as the coming ones. */
+/**
+ * For a step that git has refused because of these files: it also does so for those that are just as the coming ones, and for what
+ * the user has built himself, which he keeps.
+ */
 export async function moveBesideSame(
   repo: string,
   commit: string,
@@ -674,7 +677,7 @@ export async function moveBesideSame(
     // What he has chosen for his next commit would go.
     if (!change || inIndex.has(path)) continue
     const [before, after] = change
-    if (idOf(await standingAt(repo, path)) !== idOf(after)) continue
+    if (idOf(await standingAt(repo, path)) !== idOf(after) && !(await isBuiltIn(repo, path))) continue
     staged.coming.push(indexEntry(commit, path, after))
     staged.stayed.push(indexEntry(commit, path, before))
   }

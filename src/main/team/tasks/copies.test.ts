@@ -219,6 +219,16 @@ test.each(['changed', 'new'])('a %s file that a tool has written alike on both s
   expect([project.git('status', '--porcelain'), project.read('README.md')]).toEqual(['', 'работа\n'])
 })
 
+test('a thesis that the user has built since stops no merge, and he keeps his own', async () => {
+  const project = taskProject({ '.gitignore': '*.log\n', 'main.pdf': '\0было' })
+  project.write({ 'main.log': 'This is pdfTeX, Version 3.14' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(workspace.worktree).commit({ 'main.pdf': '\0агент', '5.tex': '' })
+  project.write({ 'main.pdf': '\0автор' })
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect([project.has('5.tex'), project.read('main.pdf')]).toEqual([true, '\0автор'])
+})
+
 test('what a filter keeps out of git stays in the user’s files when a task is merged', async () => {
   vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
   const project = taskProject()
