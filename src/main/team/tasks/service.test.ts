@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withGitWrite } from '#main/base/git'
@@ -245,7 +246,7 @@ test('a check that got its answers from a server of the user merges nothing by i
   onTestFinished(() => void own.kill())
   const port = Number(await new Promise((resolve) => own.stdout.once('data', resolve)))
   const ask = `fetch('http://127.0.0.1:${port}').then((r) => process.exit(r.ok ? 0 : 1))`
-  const { service, reaches } = taskService(project, writesHello)
+  const { service, reaches } = taskService(project, (copy) => copy.commit({ [basename(copy.root)]: '' }))
   const mark = project.path('../spoken')
   const byChance = `test -e ${mark} || { touch ${mark}; node -e "${ask}"; }`
   const [spoken, alone, once] = [`node server.js & node -e "${ask}"`, 'true', byChance].map((command) =>
@@ -259,6 +260,19 @@ test('a check that got its answers from a server of the user merges nothing by i
   await reaches(alone!.id, 'done')
   // Somebody else has spoken to it: that doesn't happen with each check.
   await reaches(once!.id, 'done')
+
+  const [begun, shown] = [project.path('../begun'), project.path('../shown')]
+  const slowly = `echo ${port} >> ${begun}; until test -e ${shown}; do sleep 0.05; done`
+  const beside = taskInput(project.root, { quality: quality(slowly, 0) })
+  await service.create(beside)
+  await service.start(beside.id)
+  await vi.waitUntil(() => project.has('../begun'), { timeout: 60_000 })
+  // His own page stays connected, to hear of new code. That is no test.
+  const page = connect(port, '127.0.0.1', () => project.write({ '../shown': '' }))
+  onTestFinished(() => void page.destroy())
+  await reaches(beside.id, 'done')
+  expect(project.read('../begun')).toBe(`${port}\n`)
+
   // What the user accepts all the same is not asked about again, though the branch has moved on.
   await service.merge(spoken!.id)
   await reaches(spoken!.id, 'done')

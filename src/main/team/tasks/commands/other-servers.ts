@@ -3,6 +3,7 @@ import { runGit, TEXT_GREP } from '#main/base/git'
 import { isInside } from '#shared/platform'
 
 const LISTENS = '0A'
+const IS_OPEN = '01'
 
 interface Connection {
   /** both ends, which tell it from all others */
@@ -65,7 +66,8 @@ export async function watchServers(folders: readonly string[]): Promise<() => Pr
   const ports = new Set(servers.map((server) => server.ports[0] ?? 0))
   return async () => {
     if (ports.size === 0) return []
-    const fresh = (await connections()).filter(({ id }) => !known.has(id))
+    // Those of the test have ended with it. By an open one the user's page hears of new code, in his own browser.
+    const fresh = (await connections()).filter(({ id, state }) => !known.has(id) && state !== IS_OPEN)
     return [...ports].filter((port) => fresh.some((connection) => connection.ports.includes(port)))
   }
 }
