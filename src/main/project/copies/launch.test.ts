@@ -91,6 +91,28 @@ test('of what agents share, each hears what its project has, in whatever folder 
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
 })
 
+test('an agent hears how its commits get the number of the user’s task where a hook takes it from the branch', async () => {
+  const { main, app } = await openProject()
+  const hear = async (paneId: string) => {
+    const copy = await app.launch(paneId)
+    const told = /коммить в ветке.*/.exec(readFileSync(copy.extras.promptFiles?.plain ?? '', 'utf8'))?.[0] ?? ''
+    return { copy, steps: [...told.matchAll(/git ((?:switch -c|checkout -B) [\w/-]*)/g)].map(([, step = '']) => step) }
+  }
+  main.write({ '.husky/_/.gitignore': '*', '.husky/_/commit-msg': '' })
+  main.git('config', 'core.hooksPath', '.husky/_')
+  expect((await hear('pane-a')).steps).toEqual([])
+  main.git('config', '--unset', 'core.hooksPath')
+  const number = '$(git branch --show-current | grep -oiE "[a-z]+-[0-9]+")'
+  main.hook('prepare-commit-msg', `said=$(cat "$1"); echo "[${number}] $said" > "$1"`)
+  const { copy, steps } = await hear('pane-b')
+  const own = copy.git('branch', '--show-current')
+  copy.git(...steps[0]!.split(' '))
+  copy.commit({ 'b.txt': '' }, 'feat: скидки')
+  copy.git(...steps[1]!.trim().split(' '), own)
+  expect((await app.ask('pane-b', 'start')).code).toBe(0)
+  expect(main.git('log', '-1', '--format=%s')).toBe('[SHOP-412] feat: скидки')
+})
+
 test('an agent whose copy lies in our own data hears that Express serves no files from there', async () => {
   const { main, app } = await openProject({ 'package.json': '{"dependencies":{"express":"5"}}' }, 'notes/app')
   const heard = async (paneId: string) =>

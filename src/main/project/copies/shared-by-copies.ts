@@ -2,7 +2,7 @@
 // start, and in a task with each turn: so it hears only of what the project has.
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { eachRecord, runGit } from '#main/base/git'
+import { eachRecord, hooksDirOf, runGit } from '#main/base/git'
 import { namesIn, platform } from '#shared/platform'
 import { firebaseHints } from './firebase.ts'
 
@@ -33,6 +33,7 @@ const SIGNS = {
   go: /^go\.(?:mod|work)$/,
   phones:
     /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
+  messageHooks: /^(?:prepare-)?commit-msg$/,
   boards:
     /^(?:platformio\.ini|.*\.(?:ino|ioc|uvprojx|ewp)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
 }
@@ -45,7 +46,10 @@ const ALL_FILES = ['--no-literal-pathspecs', 'ls-files', '--recurse-submodules',
 async function signsIn(project: string, copy: string): Promise<(sign: Sign) => boolean> {
   // Without a file of its own a project gets that of the folder above from Compose.
   const above = namesIn(dirname(project)).filter((name) => SIGNS.docker.test(name))
-  const found = new Set([...above, ...namesIn(project)])
+  const hooks = await hooksDirOf(project).catch(() => '')
+  // There Husky has one for each occasion, and those of the project lie beside that folder.
+  const ownHooks = basename(hooks) === '_' ? [] : namesIn(hooks)
+  const found = new Set([...above, ...ownHooks, ...namesIn(project)])
   // Some are known by a folder, such as .ddev.
   const look = (path: string) => {
     for (const name of path.split('/').slice(-2)) found.add(name)
@@ -90,6 +94,10 @@ export async function sharedByCopies(name: string, project: string, copy: string
     '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
     /lint-staged/i.test(tools) &&
       '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
+    ifHas(
+      'messageHooks',
+      '- Хуки проекта могут брать номер задачи из имени ветки или проверять это имя. Поэтому коммить в ветке, названной по правилам проекта (git switch -c feature/SHOP-412-…), посмотри git log -1 и вернись с коммитами на прежнюю: git checkout -B <её имя>. Номер не выдумывай: он в имени ветки основной папки или у пользователя.',
+    ),
     ifHas(
       'docker',
       `- docker compose up запускай с -p ${name}: иначе он может подменить контейнеры пользователя. Тесты и команды проекта — через docker compose -p ${name} run --rm, а не в уже запущенном контейнере пользователя (exec): в нём обычно основная папка проекта. Свои контейнеры, когда они больше не нужны, убери: docker compose -p ${name} down, но без -v: тома могут быть общими.`,
