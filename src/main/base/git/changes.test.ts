@@ -394,6 +394,29 @@ describe('actions', () => {
     expect((await gitStatus(repo.root)).operation).toBeUndefined()
   })
 
+  test.each([
+    ['cherry-pick', 'cherry-picks'],
+    ['revert', 'reverts'],
+  ])(
+    'once the user has committed the first of several commits of a %s, the others are still to come',
+    async (command, told) => {
+      const repo = withIdentity(testRepo({ 'a.txt': '0\n', 'b.txt': '0\n' }))
+      repo.git('switch', '-qc', 'fixes')
+      repo.commit({ 'b.txt': '1\n' })
+      repo.commit({ 'a.txt': '1\n' })
+      if (command === 'cherry-pick') repo.git('switch', '-q', 'main')
+      repo.commit({ 'a.txt': '2\n' })
+      const commits = command === 'cherry-pick' ? ['fixes', 'fixes~1'] : ['HEAD~1', 'HEAD~2']
+      expect(() => repo.git(command, ...commits)).toThrow()
+      repo.write({ 'a.txt': '3\n' })
+      await act(repo, { kind: 'stage', paths: ['a.txt'] })
+      expect(await act(repo, { kind: 'commit', message: 'x' })).toMatchObject({ ok: true })
+      expect((await gitStatus(repo.root)).operation).toBe(told)
+      repo.git('-c', 'core.editor=true', command, '--continue')
+      expect((await gitStatus(repo.root)).operation).toBeUndefined()
+    },
+  )
+
   test('a conflict in a submodule that was never filled stays, and so does the submodule', async () => {
     const repo = testRepo(A)
     mkdirSync(repo.path('lib'))

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isThere } from '#shared/platform'
@@ -41,6 +42,19 @@ export async function operationIn(repo: string): Promise<GitOperation | undefine
   return TRACES[found.indexOf(true)]?.[1]
 }
 
+/**
+ * With several commits to pick or to revert, git goes on only when told to, also once the user has committed the present one. It
+ * leaves its list behind when he resets his folder instead: so this only tells him, and keeps nobody waiting.
+ */
+async function begunIn(repo: string): Promise<GitOperation | undefined> {
+  const operation = await operationIn(repo)
+  if (operation === 'merge' || operation === 'rebase') return operation
+  const list = await readFile(join(await gitDirOf(repo), 'sequencer', 'todo'), 'utf8').catch(() => '')
+  const [present = '', next] = list.split('\n').filter((line) => /^(?:pick|revert) /.test(line))
+  if (!next) return operation
+  return present.startsWith('pick') ? 'cherry-picks' : 'reverts'
+}
+
 async function readStatus(root: string, toplevel: string, withSubmodules: boolean) {
   const before = await gitRevision(toplevel)
   // Without the submodules' own changes git starts nothing in them.
@@ -56,7 +70,7 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
     gitRevision(toplevel),
     prefixOf(root),
     gitDirOf(toplevel),
-    operationIn(toplevel),
+    begunIn(toplevel),
   ])
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)

@@ -18,8 +18,8 @@ export interface ChangedFile {
   isPrivate?: boolean
 }
 
-/** What git has begun and not finished. */
-export type GitOperation = 'merge' | 'rebase' | 'revert' | 'cherry-pick'
+/** What git has begun and not finished. `reverts`, `cherry-picks`: more commits follow than the present one. */
+export type GitOperation = 'merge' | 'rebase' | 'revert' | 'reverts' | 'cherry-pick' | 'cherry-picks'
 
 export interface GitStatusSnapshot {
   root: string

@@ -37,7 +37,11 @@ const MOST_PATHS = 1000
 const OPERATIONS: Record<GitOperation, string> = {
   merge: 'Идёт слияние: его завершит коммит',
   revert: 'Идёт отмена коммита: её завершит новый коммит',
+  reverts:
+    'Отменены ещё не все коммиты: после коммита продолжите в терминале командой git revert --continue (если остальные не нужны — git revert --quit)',
   'cherry-pick': 'Идёт перенос коммита: его завершит новый коммит',
+  'cherry-picks':
+    'Перенесены ещё не все коммиты: после коммита продолжите в терминале командой git cherry-pick --continue (если остальные не нужны — git cherry-pick --quit)',
   rebase: 'Идёт rebase: после коммита продолжите его в терминале командой git rebase --continue',
 }
 
