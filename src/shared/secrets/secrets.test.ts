@@ -119,14 +119,20 @@ test.each([
   ])
 })
 
-test.each([`hf_${x(34)}`, `gsk_${x(52)}`, `xai-${x(80)}`, `ya29.${x(30)}`, `SG.${x(22)}.${x(43)}`, `y0_${x(55)}`])(
-  'a token is known by its form alone: %s',
-  (token) => {
-    expect(maskSecrets(`ключ ${token}, hf_hub_download_with_retries_and_more`)).toBe(
-      `ключ ${'•'.repeat(12)}, hf_hub_download_with_retries_and_more`,
-    )
-  },
-)
+test.each([
+  `glptt-${x(40)}`,
+  `glagent-${x(50)}`,
+  `hf_${x(34)}`,
+  `gsk_${x(52)}`,
+  `xai-${x(80)}`,
+  `ya29.${x(30)}`,
+  `SG.${x(22)}.${x(43)}`,
+  `y0_${x(55)}`,
+])('a token is known by its form alone: %s', (token) => {
+  expect(maskSecrets(`ключ ${token}, hf_hub_download_with_retries_and_more`)).toBe(
+    `ключ ${'•'.repeat(12)}, hf_hub_download_with_retries_and_more`,
+  )
+})
 
 test.each([
   ['a log', 'POST https://api.telegram.org/bot', '/getUpdates "HTTP/1.1 200 OK"'],
