@@ -250,10 +250,11 @@ test('a release names what git ignores and only the copy has, a folder as a whol
     'shots/a.txt': '',
     'thesis.tex': '',
   })
-  main.write({ 'shots/old.png': 'old', '~$Глава 3.docx': 'открыт' })
+  const generated = ({ root }: Pick<TestFolder, 'root'>) => ({ 'local_client/index.js': `"${root}/local_client"` })
+  main.write({ 'shots/old.png': 'old', '~$Глава 3.docx': 'открыт', ...generated(main) })
   const copy = await app.launch('pane-a')
   expect(copy.has('~$Глава 3.docx')).toBe(false)
-  copy.write({ 'thesis.aux': '1', 'thesis.out': '1', 'thesis.synctex.gz': '1' })
+  copy.write({ 'thesis.aux': '1', 'thesis.out': '1', 'thesis.synctex.gz': '1', ...generated(copy) })
   copy.write({ 'data/own/a.sqlite': 'a', 'data/own/b.sqlite': 'b', 'shots/new.png': 'new' })
   copy.write({ 'local.db': '\0', 'local_files/a.txt': 'a', 'local_tokens.json': 'a'.repeat(300_000) })
   const { text } = await app.ask('pane-a', 'start')

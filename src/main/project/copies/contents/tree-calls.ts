@@ -57,12 +57,17 @@ export interface Places {
 
 /** The changed files that the main folder hasn't got in the same state; with `wanted` only those of such paths. */
 function onlyInCopy({ repo, copy }: Places, watched: readonly Watched[], wanted?: RegExp): string[] {
+  const back = movePaths(copy, repo)
   // Of a folder only some files may be wanted.
   return changedIn(copy, watched, !wanted).filter((path) => {
     if (wanted && !wanted.test(path)) return false
     const [own, main] = [copy, repo].map((root) => lstatSync(join(root, path), { throwIfNoEntry: false }))
-    const isSame = own?.isFile() && main?.isFile() && own.size === main.size
-    return !isSame || !haveSameContent(join(copy, path), join(repo, path))
+    if (!own?.isFile() || !main?.isFile()) return true
+    // What a tool generates there may name its own folder.
+    if (Math.max(own.size, main.size) <= MOST_BYTES_WITH_PATHS) {
+      return !back(readFileSync(join(copy, path))).equals(readFileSync(join(repo, path)))
+    }
+    return own.size !== main.size || !haveSameContent(join(copy, path), join(repo, path))
   })
 }
 
