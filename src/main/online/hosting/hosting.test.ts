@@ -414,6 +414,24 @@ test('variables that name others arrive as frameworks read them, and passwords a
   expect(envSkipped).toEqual(['WHOLE'])
 })
 
+test.each([
+  ['of Laravel', 'composer.json', 'APP_ENV=local\nAPP_DEBUG=true', { APP_ENV: 'production', APP_DEBUG: 'false' }],
+  ['of Symfony', 'composer.json', 'APP_ENV=dev\nAPP_DEBUG=1', { APP_ENV: 'prod', APP_DEBUG: '0' }],
+  [
+    'that knows its own environments',
+    'go.mod',
+    'APP_ENV=local\nRAILS_ENV=test',
+    { APP_ENV: 'local', RAILS_ENV: 'test' },
+  ],
+  ['of Flask', 'app.py', 'FLASK_DEBUG=True', { FLASK_DEBUG: 'false' }],
+])('strangers do not get the version for development of a site %s', async (_, file, variables, env) => {
+  const sent = await collectProject(project({ [file]: 'x', '.env': variables }))
+  expect(sent.env).toEqual(env)
+  const replaced = Object.entries(env).filter(([name, value]) => !variables.includes(`${name}=${value}`))
+  // Who publishes reads what the site has got in place of his own values.
+  expect(sent.envSkipped).toEqual(replaced.map(([name, value]) => `${name} (режим разработки, вместо него ${value})`))
+})
+
 const LONG_NAME = `очень/${'длинная папка/'.repeat(9)}имя.txt`
 
 test.each([true, false])('what leaves the machine (in a repository: %s)', async (inRepository) => {

@@ -57,6 +57,21 @@ const DEVELOPERS_OWN: readonly [name: string, value: RegExp, reason: string][] =
   ['HOSTNAME', OWN_ADDRESS, 'адрес вашего компьютера'],
 ]
 
+type Replacements = Readonly<Record<string, Readonly<Record<string, string>>>>
+/**
+ * Variables with which frameworks show everybody their errors with code and settings, and what a site gets in their place.
+ * Left out, they would stay on the server from earlier publications.
+ */
+const FOR_STRANGERS: Replacements = {
+  APP_DEBUG: { true: 'false', 1: '0' },
+  FLASK_DEBUG: { true: 'false', 1: '0' },
+  FLASK_ENV: { development: 'production' },
+  RAILS_ENV: { development: 'production' },
+  RACK_ENV: { development: 'production' },
+}
+/** Laravel opens its dashboards to everybody with the first, and Symfony its profiler with the other. */
+const OF_PHP: Replacements = { APP_ENV: { local: 'production', dev: 'prod' } }
+
 /** Rejects for a file that can't be read now: what the user has excluded there would go out. */
 const readOrEmpty = (root: string, name: string) =>
   projectText(root, name).then(
@@ -212,6 +227,14 @@ async function variables(root: string, origin: string) {
     if (!value.test(env.get(name) ?? '')) continue
     env.delete(name)
     envSkipped.push(`${name} (${reason})`)
+  }
+  // Other projects may know no such value.
+  const replacements = existsSync(join(root, 'composer.json')) ? { ...OF_PHP, ...FOR_STRANGERS } : FOR_STRANGERS
+  for (const [name, values] of Object.entries(replacements)) {
+    const value = values[(env.get(name) ?? '').toLowerCase()]
+    if (value === undefined) continue
+    env.set(name, value)
+    envSkipped.push(`${name} (режим разработки, вместо него ${value})`)
   }
   return { env: Object.fromEntries(env), envFiles, envSkipped: [...new Set(envSkipped)] }
 }
