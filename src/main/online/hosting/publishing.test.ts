@@ -122,7 +122,10 @@ onServer('from a folder to a web address, and back to the version before', async
 
 onServer('another project of the same name replaces nothing unasked, and live keys stay', async () => {
   const { id } = (await service.servers())[0]!
-  const first = project('first/web', { 'index.html': 'first', '.env': 'STRIPE=test\nAPI=http://localhost:8000' })
+  const first = project('first/web', {
+    'index.html': 'first',
+    '.env': 'STRIPE=test\nAPI=http://localhost:8000\nURL=http://shop.test',
+  })
   const other = project('other/web', { 'index.html': 'other' })
   const { app } = await service.deploy({ serverId: id, root: first })
   const shown = async () => (await server.get(new URL(app.url!).hostname)).text
@@ -132,11 +135,13 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   )
   expect(await shown()).toBe('first')
   expect(await service.deploy({ serverId: id, root: first })).toMatchObject({
-    envKeys: ['API'],
+    envKeys: ['API', 'URL'],
     envKept: ['STRIPE'],
-    notice: expect.stringMatching(/ведут на ваш компьютер.*: API\./),
+    notice: expect.stringMatching(/ведут на ваш компьютер.*: API, URL\./),
   })
-  expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe('API=http://localhost:8000\nSTRIPE=live\n')
+  expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe(
+    'API=http://localhost:8000\nSTRIPE=live\nURL=http://shop.test\n',
+  )
   progress = []
   // Variables that weren't to be sent are no leftovers.
   await service.deploy({ serverId: id, root: first, syncEnv: false })
@@ -146,7 +151,7 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   await service.deploy({ serverId: id, root: other, replace: true })
   expect(await shown()).toBe('other')
   const left = progress.flatMap(({ line }) => /Остались переменные.*: (.*?)\./.exec(line ?? '')?.[1] ?? [])
-  expect(left).toEqual(['API'])
+  expect(left).toEqual(['API, URL'])
   // In the next run of this application nobody has looked at the server yet.
   const program = project('program', { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}' })
   const { app: started } = await service.deploy({ serverId: id, root: program })

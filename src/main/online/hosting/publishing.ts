@@ -46,7 +46,7 @@ export interface PublishingDeps {
   openProject(folder: string): Promise<Project>
 }
 
-const OWN_COMPUTER = /\/\/(?:[^/\s]*@)?(?:localhost|127\.0\.0\.1)(?=[:/?]|$)/i
+const OWN_COMPUTER = /\/\/(?:[^/\s]*@)?(?:localhost|127\.0\.0\.1|[\w.-]+\.test)(?=[:/?]|$)/i
 
 /** The developer doesn't notice them: his own browser still finds the server on his computer. */
 function toldLocal(names: readonly string[], env: Readonly<Record<string, string>>): string {
