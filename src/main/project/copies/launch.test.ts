@@ -68,6 +68,8 @@ test('of what agents share, each hears what its project has, in whatever folder 
   const { main, app } = await openProject({
     'board/platformio.ini': '',
     'shop/manage.py': '',
+    'blog/bin/rails': '',
+    'crm/artisan': '',
     'site/.ddev/config.yaml': '',
   })
   initRepo(main.path('../api'), { 'orders/pom.xml': '<artifactId>testcontainers</artifactId> flyway' })
@@ -78,6 +80,8 @@ test('of what agents share, each hears what its project has, in whatever folder 
   const { extras } = await app.launch('pane-a')
   const text = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
   const there = [
+    'RefreshDatabase',
+    'bin/rails db:create',
     'TOX_PARALLEL_ENV=p-',
     'миграции при запуске',
     '~/.m2',

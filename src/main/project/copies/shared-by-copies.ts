@@ -25,6 +25,7 @@ const SIGNS = {
   ddev: /^\.(?:ddev|lando\.yml)$/,
   shopify: /^(?:settings_schema\.json|shopify\..*toml)$/,
   laravel: /^artisan$/,
+  rails: /^rails$/,
   node: /^package\.json$/,
   nodeVersion: /^\.(?:nvmrc|node-version)$/,
   python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements(?:.*\.txt)?|Pipfile|environment\.ya?ml)$/,
@@ -87,7 +88,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
   const ifHas = (sign: Sign, text: string) => (uses(sign) ? text : '')
   const sketch = sketchOf(project)
   const lines = [
-    `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции пробуй на отдельной базе: её адрес, как и свой порт, передавай в команде переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.`,
+    `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции и тесты с базой пробуй на отдельной: её адрес, как и свой порт, передавай в команде переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.`,
     /entityframework|flyway|liquibase/i.test(tools) &&
       '- Если проект применяет миграции при запуске сам (Migrate() в .NET, Flyway, Liquibase), на отдельной базе запускай и приложение, и тесты. Её адрес не записывай и в dotnet user-secrets: они общие.',
     '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
@@ -125,6 +126,14 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ifHas(
       'python',
       '- Окружения вне проекта (conda, ~/.virtualenvs) тоже общие. Проект туда не ставь (pip install -e): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на код своей.',
+    ),
+    ifHas(
+      'laravel',
+      '- Тесты Laravel с RefreshDatabase удаляют все таблицы базы, которую видят. Если в phpunit.xml и .env.testing не sqlite :memory:, создай свою, запускай с DB_DATABASE=<её имя>, а потом удали её. Там, где база указана в phpunit.xml через <server …>, переменная не действует.',
+    ),
+    ifHas(
+      'rails',
+      `- Тестовая база Rails, если это не SQLite, тоже общая. Свою создай через RAILS_ENV=test DATABASE_URL=…/${name} bin/rails db:create db:schema:load, с теми же переменными запускай тесты, а потом db:drop.`,
     ),
     // Pytest-django puts this variable behind the name of the database.
     ifHas(
