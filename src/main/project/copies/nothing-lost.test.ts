@@ -492,6 +492,22 @@ test('a Laravel page in a copy shows its agent’s scripts and knows its databas
   expect(kept.filter((entry) => entry.isFile()).map(({ name }) => name)).toEqual(['отчёт.txt'])
 })
 
+test('a Rails page in a copy waits for its agent’s build, and does not run what the user has built from his code', async () => {
+  const { main, app } = await openProject({
+    '.gitignore': '/shop/app/assets/builds/*\n!/shop/app/assets/builds/.keep\n/*/public/*\n',
+    'shop/bin/rails': '',
+    'shop/app/assets/builds/.keep': '',
+  })
+  const built = ['app/assets/builds/application.js', 'public/assets/a.css', 'public/vite-dev/a.js', 'public/packs/a.js']
+  const made = Object.fromEntries(built.map((path) => [`shop/${path}`, 'x']))
+  const data = { 'shop/public/uploads/чек.txt': 'чек', 'site/public/assets/фото.txt': 'фото' }
+  main.write({ ...made, ...data })
+  const copy = await app.launch('pane-a')
+  expect(Object.keys({ ...made, ...data }).filter(copy.has)).toEqual(Object.keys(data))
+  copy.write({ ...made, 'shop/public/uploads/отчёт.txt': '' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('только в твоей копии: shop/public/uploads.')
+})
+
 test('what Gradle and Xcode build in folders that git ignores as a whole stays out of a copy and goes with it', async () => {
   const { main, app } = await openProject({ '.gitignore': '/android/\n/ios/\n.cxx/\n' })
   const made = {

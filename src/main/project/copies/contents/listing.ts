@@ -79,16 +79,22 @@ function isOfEngine(root: string, path: string): boolean {
 }
 
 /**
- * Laravel makes these anew. Brought into a copy, they would lead its pages to the scripts of the user's Vite, and each command
- * to his database, whatever it is told.
+ * These frameworks make them anew; with the file that stands beside them. Brought into a copy, they would lead its pages to the
+ * scripts of the user or of his Vite, and each command of Laravel to his database, whatever it is told.
  */
-const OF_LARAVEL =
-  /^(.*\/)?(?:public\/hot|bootstrap\/cache\/[^/]+\.php|storage\/(?:framework\/\w+\/.+|debugbar(?:\/.+)?))$/
+const OF_FRAMEWORKS: readonly (readonly [made: RegExp, project: string])[] = [
+  [
+    /^(.*\/)?(?:public\/hot|bootstrap\/cache\/[^/]+\.php|storage\/(?:framework\/\w+\/.+|debugbar(?:\/.+)?))$/,
+    'artisan',
+  ],
+  [/^(.*\/)?(?:app\/assets\/builds|public\/(?:assets|(?:vite|packs)[\w-]*))(?:\/.+)?$/, 'bin/rails'],
+]
 
-function isOfLaravel(root: string, path: string): boolean {
-  const [found, project = ''] = OF_LARAVEL.exec(path) ?? []
-  return found !== undefined && existsSync(join(root, project, 'artisan'))
-}
+const isOfFramework = (root: string, path: string): boolean =>
+  OF_FRAMEWORKS.some(([made, project]) => {
+    const [found, folder = ''] = made.exec(path) ?? []
+    return found !== undefined && existsSync(join(root, folder, project))
+  })
 
 /** What else has this ending may be the result of a long calculation. */
 const isOutlineOfLatex = (root: string, path: string) =>
@@ -104,7 +110,7 @@ export const isOutput = (root: string, path: string): boolean =>
   isLibraryOfUnity(join(root, path)) ||
   isOfEngine(root, path) ||
   isOutlineOfLatex(root, path) ||
-  isOfLaravel(root, path)
+  isOfFramework(root, path)
 
 export const arePackages = (root: string, path: string): boolean =>
   path.split('/').some((name) => PACKAGES.test(name)) || isEnvironment(join(root, path))
@@ -278,7 +284,7 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     const names = path.split('/')
     const isBuilt = inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))
     if (isBuilt && !sources.has(path)) continue
-    if (isOfLaravel(repo, path)) continue
+    if (isOfFramework(repo, path)) continue
     if (isFolder && (isBuildFolder(place) || isBinOfDotnet(place))) continue
     // A link of the same name in the last commit would lead out of the copy.
     if (!(await safeFile(copy, path).catch(() => undefined))) continue
