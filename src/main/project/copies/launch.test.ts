@@ -80,6 +80,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
   const { extras } = await app.launch('pane-a')
   const text = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
   const there = [
+    'composer run dev',
     'RefreshDatabase',
     'bin/rails db:create',
     'TOX_PARALLEL_ENV=p-',
