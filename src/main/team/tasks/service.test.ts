@@ -283,6 +283,7 @@ test.each([
   ['docker compose -f dev.yml exec -T app pytest', 'ready'],
   ['docker compose up -d --wait && docker compose exec -T app pytest', 'done'],
   ['docker run --rm app bundle exec rspec', 'done'],
+  ['echo vendor/bin/sail test', 'ready'],
 ] as const)(
   'a result whose check may have run in a container of the user is not merged unasked: %s leaves it %s',
   async (command, end) => {
@@ -293,6 +294,7 @@ test.each([
     await service.start(task.id)
     const { candidate } = await reaches(task.id, end)
     if (end === 'ready') expect(candidate?.doubt).toContain('в контейнере, запущенном раньше')
+    expect(candidate?.doubt?.includes('на WWWUSER=$(id -u)') ?? false).toBe(command.includes('sail'))
   },
 )
 

@@ -115,8 +115,13 @@ function doubtOf(task: TaskRecord, ports: readonly number[], othersWork: string)
   if (ports.length > 0) {
     return `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
   }
-  if (enterOldContainer([...(task.workspaceProfile?.config.setup ?? []), ...task.quality.commands])) {
-    return 'Проверки прошли, но в контейнере, запущенном раньше (docker exec). Обычно в нём подключена папка проекта: тесты могли проверить её, а не код задачи. Замените команду на docker compose -p ИМЯ run --rm (с одним и тем же именем контейнеры не копятся) или примите результат сами.'
+  const commands = [...(task.workspaceProfile?.config.setup ?? []), ...task.quality.commands]
+  if (enterOldContainer(commands)) {
+    // Its containers don't start without the first, nor beside the user's database without the other.
+    const forSail = commands.some((command) => command.includes('bin/sail'))
+      ? 'WWWUSER=$(id -u) FORWARD_DB_PORT=0 '
+      : ''
+    return `Проверки прошли, но в контейнере, запущенном раньше (docker exec). Обычно в нём подключена папка проекта: тесты могли проверить её, а не код задачи. Замените команду на ${forSail}docker compose -p ИМЯ run --rm (с одним и тем же именем контейнеры не копятся) или примите результат сами.`
   }
   // The card says what to do about it.
   if (unheardIn(task)) return PASSED

@@ -137,6 +137,9 @@ test.each([
   ['docker compose exec -T -u postgres db psql -c "create database t"; pytest', false],
   ['docker exec db createdb t && docker exec mysql-app pytest', true],
   ['make up && docker compose exec -T app pytest', false],
+  ['./vendor/bin/sail test', true],
+  ['vendor/bin/sail up -d && vendor/bin/sail test', false],
+  ['vendor/bin/sail run --rm laravel.test php artisan test', false],
   ['docker exec app goose up && docker exec app go test ./...', true],
 ])('whether %s tests code in a container that ran before: %s', (command, expected) => {
   expect(enterOldContainer([command])).toBe(expected)
