@@ -70,6 +70,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'shop/manage.py': '',
     'blog/bin/rails': '',
     'crm/artisan': '',
+    'crm/composer.json': '{ "require-dev": { "laravel/sail": "^1.26" } }',
     'site/.ddev/config.yaml': '',
   })
   initRepo(main.path('../api'), { 'orders/pom.xml': '<artifactId>testcontainers</artifactId> flyway' })
@@ -91,6 +92,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'ddev',
     'Vagrant',
     'docker compose up',
+    'WWWUSER=$(id -u)',
   ]
   const subjects = [...there, 'go.work', 'Телефоны', 'lint-staged', 'nvm', 'PYTHONPATH']
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)

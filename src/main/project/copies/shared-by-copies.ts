@@ -61,9 +61,19 @@ async function signsIn(project: string, copy: string): Promise<(sign: Sign) => b
 }
 
 /** Where projects list the packages that they need. */
-const LISTS = ['package.json', 'pom.xml', '.gradle', '.gradle.kts', '.toml', '.csproj', 'go.mod', 'requirements*.txt']
+const LISTS = [
+  'package.json',
+  'composer.json',
+  'pom.xml',
+  '.gradle',
+  '.gradle.kts',
+  '.toml',
+  '.csproj',
+  'go.mod',
+  'requirements*.txt',
+]
 
-const TOOLS = 'lint-staged|testcontainers|express|entityframework|flyway|liquibase'
+const TOOLS = 'laravel/sail|lint-staged|testcontainers|express|entityframework|flyway|liquibase'
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
@@ -107,6 +117,9 @@ export async function sharedByCopies(name: string, project: string, copy: string
       'docker',
       `- docker compose up запускай с -p ${name}: иначе он может подменить контейнеры пользователя. Тесты и команды проекта — через docker compose -p ${name} run --rm, а не в уже запущенном контейнере пользователя (exec): в нём обычно основная папка проекта. Свои контейнеры, когда они больше не нужны, убери: docker compose -p ${name} down, но без -v: тома могут быть общими.`,
     ),
+    uses('docker') &&
+      /laravel\/sail/i.test(tools) &&
+      `- Sail (sail test и т.п.) в копии может попасть в контейнер пользователя, а sail up — заменить его сайт. Вместо него: WWWUSER=$(id -u) WWWGROUP=$(id -g) FORWARD_DB_PORT=0 docker compose -p ${name} run --rm laravel.test <команда>; порты других служб, если заняты, меняй так же.`,
     ifHas('vagrant', '- Машину Vagrant, которую создал в копии, удали: без копии её потом не найти.'),
     /testcontainers/i.test(tools) &&
       '- Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.',
