@@ -311,6 +311,16 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { code: 'UNKNOWN_PROJECT', message: expect.stringContaining('pip freeze') },
   ],
   ['PHP', { 'index.php': '' }, { message: expect.stringContaining('Dockerfile') }],
+  [
+    'Laravel or Symfony with its styles',
+    { 'composer.json': '', 'public/index.php': '', 'package.json': { scripts: { build: 'vite build' } } },
+    { message: expect.stringContaining('PHP работает здесь только из Dockerfile') },
+  ],
+  [
+    'Rails with its styles',
+    { Gemfile: '', 'config.ru': '', 'package.json': { scripts: { build: 'esbuild' } } },
+    { message: expect.stringContaining('Ruby работает здесь только из Dockerfile') },
+  ],
   ['nothing known', { 'a.txt': '' }, { code: 'UNKNOWN_PROJECT' }],
   ['unknown keys', { 'yelto.json': { b: 1, a: 1 } }, { message: 'Неизвестные поля yelto.json: a, b' }],
   ['port 0', { 'yelto.json': { port: 0 } }, { message: 'port должен быть числом 1-65535' }],

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 31
+VERSION = 32
 
 writing = threading.Lock()
 

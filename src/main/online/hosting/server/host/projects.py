@@ -161,6 +161,12 @@ def static_plan(wishes, **build):
 
 
 PHP_ADVICE = "PHP работает здесь только из Dockerfile: добавьте его в проект, например с образом php:8-apache"
+RUBY_ADVICE = "Ruby работает здесь только из Dockerfile: добавьте его в проект, например с образом ruby:3"
+# Their package.json only builds scripts and styles for the pages that such a program makes.
+ONLY_IN_DOCKER = (
+    (("composer.json", "public/index.php"), PHP_ADVICE),
+    (("Gemfile", "config.ru"), RUBY_ADVICE),
+)
 # What a project lacks that has such files and is still not recognised.
 MISSING = {
     ".py": "В проекте на Python нет requirements.txt, и сервер не знает, какие пакеты ставить."
@@ -178,6 +184,9 @@ def detect(folder, wishes):
 
     if wanted == "docker" or (wanted in (None, "web", "worker") and has(folder, "Dockerfile")):
         return docker_plan(folder, wishes)
+    for files, advice in ONLY_IN_DOCKER:
+        if not wishes and all(has(folder, file) for file in files):
+            raise Failure("UNKNOWN_PROJECT", advice)
     if wanted == "static" or (not wanted and not package and not python and index):
         if not wishes.get("build"):
             return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
