@@ -147,6 +147,8 @@ const LOGINS = [
   // Maven's and NuGet's.
   String.raw`</username>\s{0,99}<password>${NO_WORDS}${ASCII_BUT('<')}{8,99}<`,
   String.raw`"ClearTextPassword"\s{1,99}value="${NO_WORDS}${ASCII_BUT('"')}{8,99}"`,
+  // Composer's, in auth.json: many a translation has that name too.
+  String.raw`"http-basic":\s{0,99}\{[^}]{0,999}"password":\s{0,99}"${NO_WORDS}${ASCII_BUT('"')}{8,99}"`,
 ].map((form) => new RegExp(form, 'gi'))
 
 /** Agent programs and editors find the servers of their tools there, and most instructions on the web put the keys in too. */

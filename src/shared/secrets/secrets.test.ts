@@ -275,6 +275,10 @@ test.each([
     `<username>ivanov</username><password>\${env.PASSWORD}</password>`,
   ],
   ['<add key="ClearTextPassword" value="Zima2024" />', '<add key="ClearTextPassword" value="%NEXUS_PASSWORD_2%" />'],
+  [
+    '{"http-basic": {"nova.laravel.com": {"username": "a@shop.ru", "password": "x7Kf0aQ2mZ"}}}',
+    '{"http-basic": {"nova.laravel.com": {"username": "a@shop.ru", "password": "<license-key>"}}}',
+  ],
 ])('a login for a mirror or a proxy stays out of commits: %s, but not %s', (withLogin, without) => {
   expect([withLogin, without].map((text) => findKeys(text, 'Dockerfile').length)).toEqual([1, 0])
 })
