@@ -583,7 +583,7 @@ test('new sources in a folder that git ignores for its name reach the project on
 
   copy.write({ [own]: 'код', 'Logs/today.txt': 'запись' })
   const { text } = await app.ask('pane-a', 'start')
-  expect(text).toContain('из-за имени папки: api/Features/Logs. Закоммить их сам (git add -f')
+  expect(text).toContain('из-за имени папки: api/Features/Logs. Если они нужны проекту, закоммить их сам (git add -f')
   expect(text).not.toContain('осталось только')
   copy.git('add', '-f', own)
   copy.git('commit', '-qm', 'журнал')

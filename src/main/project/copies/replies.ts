@@ -195,7 +195,7 @@ function differences(released: Released, contents: ReleasedContents, failure: st
     ],
     [
       sources,
-      `Новые исходники не выпущены, git игнорирует их из-за имени папки: ${named(sources)}. Закоммить их сам (git add -f, затем git commit) и повтори start.`,
+      `Новые исходники не выпущены, git игнорирует их из-за имени папки: ${named(sources)}. Если они нужны проекту, закоммить их сам (git add -f, затем git commit) и повтори start.`,
     ],
     [
       suspected,
