@@ -100,11 +100,14 @@ describe('status', () => {
     repo.write({ 'b.bin': Buffer.from([0, 1]), 'c.txt': '1\n' })
     repo.git('add', 'b.bin', 'c.txt')
     repo.write({ 'c.txt': '1\n2\n3\n', '.env': 'KEY=1', 'web/node_modules/a/index.js': '' })
+    repo.write({ 'api/Api.csproj': '', 'api/obj/Debug/Api.dll': '' })
 
     const status = await gitStatus(repo.path('web'))
     expect(status).toMatchObject({ repo: true, prefix: 'web', branch: 'main', hasCommits: true })
     expect(status.files).toEqual([
       { path: '.env', status: 'untracked', staged: false, unstaged: true, isPrivate: true },
+      { path: 'api/Api.csproj', status: 'untracked', staged: false, unstaged: true },
+      expect.objectContaining({ path: 'api/obj/Debug/Api.dll', isPrivate: true }),
       { path: 'b.bin', status: 'added', staged: true, unstaged: false, binary: true },
       { path: 'c.txt', status: 'modified', staged: true, unstaged: true, add: 2, del: 0 },
       { path: 'gone.txt', status: 'deleted', staged: false, unstaged: true, add: 0, del: 1 },

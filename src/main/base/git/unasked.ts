@@ -36,11 +36,15 @@ export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
 
 /** .NET builds into both, beside the project's file. Elsewhere people may have sources of theirs there. */
-export function isBuiltByDotnet(folder: string): boolean {
+function isOutputOfDotnet(folder: string): boolean {
   const around = dirname(folder)
   if (!/^(?:bin|obj)$/i.test(basename(folder)) || !existsSync(around)) return false
   return readdirSync(around).some((name) => /\.(?:cs|fs|vb)proj$/i.test(name))
 }
+
+/** Such a folder, or what lies in one. */
+export const isBuiltByDotnet = (dir: string, path: string): boolean =>
+  path.split('/').some((_, at, names) => isOutputOfDotnet(join(dir, ...names.slice(0, at + 1))))
 
 const PERSONAL =
   /(?:^|\/)(?:\.DS_Store|~\$[^/]*|\.~lock\.[^/]*#|CLAUDE\.local\.md|AGENTS\.override\.md|\.(?:vagrant|kitchen)\/.*|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
@@ -87,7 +91,7 @@ function* foldersOf(path: string): Generator<string> {
 /** The new files with their folders. Git's status names a folder in which all is new only as a whole. */
 async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]): Promise<NewFile[]> {
   const roots = new Set(named.filter((path) => path.endsWith('/')))
-  const isOutput = (folder: string) => isOutputFolder(posix.basename(folder)) || isBuiltByDotnet(join(dir, folder))
+  const isOutput = (folder: string) => isOutputFolder(posix.basename(folder)) || isOutputOfDotnet(join(dir, folder))
   const outputs = new Set([...roots].filter(isOutput))
   const files: NewFile[] = []
   const take = (path: string) => {
@@ -108,7 +112,7 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
   }
   for (const path of outputs) {
     const areDependencies = isDependencyFolder(posix.basename(path))
-    const isPrivate = areDependencies || isBuiltByDotnet(join(dir, path))
+    const isPrivate = areDependencies || isOutputOfDotnet(join(dir, path))
     left.push({ path, reason: areDependencies ? 'зависимости' : 'похоже на сборку', ...(isPrivate && { isPrivate }) })
   }
   return files
@@ -262,7 +266,7 @@ export const isSameIn = (original: string, dir: string, path: string): Promise<b
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
   path.split('/').some(isDependencyFolder) ||
-  isBuiltByDotnet(join(dir, path)) ||
+  isBuiltByDotnet(dir, path) ||
   isPersonalFile(path) ||
   (await areSkillsOfOthers(dir, path)) ||
   (await isSecretIn(dir, path)) ||

@@ -1,5 +1,5 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { isBuiltByDotnet, isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
@@ -23,9 +23,7 @@ export async function bytesAt(root: string, path: string) {
 }
 
 export async function candidateAt(root: string, path: string): Promise<ProjectSetupFile> {
-  const names = path.split('/')
-  const isBuilt = () => names.some((_, at) => isBuiltByDotnet(join(root, ...names.slice(0, at + 1))))
-  if (names.some(isOutputFolder) || isBuilt()) {
+  if (path.split('/').some(isOutputFolder) || isBuiltByDotnet(root, path)) {
     return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
   }
   if (isPersonalFile(path)) return { path, size: 0, excluded: 'Личные настройки' }
