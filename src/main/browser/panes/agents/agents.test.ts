@@ -124,6 +124,19 @@ test('an agent that comes to its own server hears that its login could end anoth
   expect(tools().takeAgentNotes('p', opened)).toEqual([expect.stringContaining('isolated true')])
 })
 
+test('an agent hears that another one works at the same site with the same login, and nothing where only the human does', async () => {
+  browser.show('p', 'https://his.example/')
+  const open = (paneId: string, url: string, isolated = false) => {
+    const id = tools().openTab('p', url, { activate: false, owner: { paneId, isolated } })!
+    return tools().takeAgentNotes('p', id)
+  }
+  expect(open('anna', 'https://shop.example/login')).toEqual([])
+  expect(open('anna', 'https://shop.example/cart')).toEqual([])
+  expect(open('boris', 'https://shop.example/admin')).toEqual([expect.stringContaining('isolated true')])
+  expect(open('boris', 'https://shop.example/admin', true)).toEqual([])
+  expect(open('boris', 'https://his.example/orders')).toEqual([])
+})
+
 test('an agent closes no page of its own in which the human has written', () => {
   browser.show('p', 'https://a.example/')
   const own = tools().openTab('p', 'https://form.example/', { owner: { paneId: 'anna' }, activate: true })!

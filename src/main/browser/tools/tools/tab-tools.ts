@@ -36,7 +36,7 @@ export const TAB_TOOLS: readonly BrowserTool[] = [
     inputSchema: object({
       action: choice(['list', 'open', 'close', 'activate'], 'По умолчанию list'),
       url: text('Адрес новой вкладки'),
-      isolated: flag('Новая вкладка без входов человека, со своими cookie'),
+      isolated: flag('Новая вкладка без входов человека, со своими cookie (общими для всех твоих таких вкладок)'),
       tabId,
     }),
     async run(call) {
