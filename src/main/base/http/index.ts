@@ -12,4 +12,4 @@ export {
 export { checkedAddress, fetchPinned, requestPinned } from './pinned-request.ts'
 export { privateAddress } from './private-address.ts'
 export { connectToService, fetchAsPrograms, fetchBySystemProxy, programsWay } from './service-requests.ts'
-export { namesProxy, systemWayOut } from './system-proxy.ts'
+export { goesRound, namesProxy, systemWayOut } from './system-proxy.ts'

@@ -34,17 +34,22 @@ const entriesOf = (list: string) =>
     .map(inAscii)
     .filter(Boolean)
 
-/** An entry is a host with all below it, "host:port", a net such as "10.0.0.0/8", or "*". */
-const goesRound = (entries: string, host: string, port: number): boolean =>
-  entriesOf(entries).some((entry) => {
+/**
+ * Whether the user's environment keeps this host from proxies. An entry there is a host with all below it, "host:port", a net such
+ * as "10.0.0.0/8", or "*".
+ */
+export function goesRound(env: NodeJS.ProcessEnv, to: string, port: number): boolean {
+  const host = inAscii(to)
+  return entriesOf(pickEnv(env, 'NO_PROXY') ?? '').some((entry) => {
     const name = entry.replace(/^\*?\./, '').replace(`:${port}`, '')
     return entry === '*' || host === name || host.endsWith(`.${name}`) || isInNet(host, entry)
   })
+}
 
 /** The link of the system's proxy; nothing when the address is to be reached directly. */
 export function systemProxyFor(host: string, port: number, env: NodeJS.ProcessEnv): string | undefined {
   const named = pickEnv(env, port === HTTP_PORT ? 'HTTP_PROXY' : 'HTTPS_PROXY') || pickEnv(env, 'ALL_PROXY')
-  if (!named || goesRound(pickEnv(env, 'NO_PROXY') ?? '', inAscii(host), port)) return undefined
+  if (!named || goesRound(env, host, port)) return undefined
   return named.includes('://') ? named : `http://${named}`
 }
 

@@ -40,13 +40,16 @@ export function makeCertificate() {
 }
 
 /** A web server that notes by which way each request came. */
-export async function startTarget(answer: RequestListener = (_asked, response) => response.end('ответ цели')) {
+export async function startTarget(
+  answer: RequestListener = (_asked, response) => response.end('ответ цели'),
+  host = TARGET_HOST,
+) {
   const seen: string[] = []
   const server = createServer((asked, response) => {
     seen.push(`${asked.socket.remoteAddress === PROXY_EXIT ? 'proxy' : 'direct'} ${asked.url}`)
     answer(asked, response)
   })
-  return { url: `http://${TARGET_HOST}:${await listenOn(server, TARGET_HOST)}`, seen, close: () => closeServer(server) }
+  return { url: `http://${host}:${await listenOn(server, host)}`, seen, close: () => closeServer(server) }
 }
 
 /** An HTTP proxy that leads to this target whatever it is asked for. */

@@ -1,5 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -27,6 +28,7 @@ import { ANOTHER_PERSON, answerTo, isRoot } from '../../../../tests/another-user
 import { createNetGuard, type NetGuard } from './guard.ts'
 import { hasMicrosocks, PROXY_PASSWORD, startSocks } from './testing.ts'
 import { createTunnelEngine, type EngineRelease } from './tunnels/engine.ts'
+import { mayBeInside } from './tunnels/inside.ts'
 
 const WITHOUT_CLOUDS = { CLAUDE_CODE_USE_BEDROCK: '', CLAUDE_CODE_USE_VERTEX: '', CLAUDE_CODE_USE_FOUNDRY: '' }
 const TOKEN = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
@@ -112,9 +114,9 @@ async function choose(link: string, policy: Partial<NetPolicy> = { mode: 'strict
 const plan = (agent = 'claude', more = {}) => guard.planSpawn({ paneId: 'p', agent, ...more })
 
 /** As programs ask for a plain HTTP address: without a tunnel. */
-const askPlainly = (proxy: string | undefined, path: string) =>
+const askPlainly = (proxy: string | undefined, path: string, site = target.url) =>
   new Promise<string>((resolve, reject) => {
-    get(proxy ?? '', { path: target.url + path, agent: false }, async (answer) =>
+    get(proxy ?? '', { path: site + path, agent: false }, async (answer) =>
       resolve(`${answer.statusCode} ${Buffer.concat(await answer.toArray())}`),
     ).on('error', reject)
   })
@@ -263,6 +265,34 @@ describe.each(['http', 'socks5'])('through a proxy of the kind %s', (kind) => {
     expect(target.seen).toEqual([])
   })
 })
+
+test('a program with a proxy reaches the network inside directly, which the proxy does not know', async () => {
+  await choose(await startHttpProxy())
+  const inside = await startTarget(undefined, 'localhost')
+  ends.push(inside.close)
+  const { HTTP_PROXY } = (await plan()).env
+  expect(await askPlainly(HTTP_PROXY, '/plain', inside.url)).toBe('200 ответ цели')
+  const { port } = new URL(HTTP_PROXY ?? '')
+  const words = `CONNECT ${new URL(inside.url).host} HTTP/1.1\r\n\r\n`
+  const socket = connect(Number(port), '127.0.0.1', () => socket.write(words))
+  ends.push(() => socket.destroy())
+  expect(String((await once(socket, 'data'))[0])).toContain('200')
+  socket.write('GET /tunnel HTTP/1.0\r\n\r\n')
+  await vi.waitFor(() => expect(inside.seen).toEqual(['direct /plain', 'direct /tunnel']))
+})
+
+test.each([
+  ['10.0.0.5', true],
+  ['fd00::5', true],
+  ['8.8.8.8', false],
+  ['staging', true],
+  ['staging.shop.corp', true],
+  ['api.anthropic.com', false],
+  ['staging.shop.ru', true],
+  ['shop.ru', false],
+])('%s may be inside: %s', (host, expected) =>
+  expect(mayBeInside({ host, port: 443 }, { no_proxy: '.staging.shop.ru' })).toBe(expected),
+)
 
 test.skipIf(!isRoot)('another person on the machine gets nothing through the proxy', async () => {
   await choose(await startHttpProxy())

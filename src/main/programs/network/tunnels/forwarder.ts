@@ -1,5 +1,5 @@
-// An HTTP proxy on loopback whose only way out is the user's proxy. Agent programs speak no SOCKS, and this way the
-// proxy's password stays out of their environment. Other people on the machine get nothing from it.
+// An HTTP proxy on loopback whose only way out of the local network is the user's proxy. Agent programs speak no SOCKS, and
+// this way the proxy's password stays out of their environment. Other people on the machine get nothing from it.
 
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, request, type ServerResponse } from 'node:http'
@@ -15,6 +15,7 @@ import {
   withoutBrackets,
 } from '#main/base/http'
 import { isOwnClient } from '#shared/platform'
+import { connectInside, type Target } from './inside.ts'
 import type { RunningTunnel } from './tunnel.ts'
 
 /** Headers that describe one connection and are not passed on to the next. */
@@ -51,7 +52,8 @@ export async function startForwarder(proxy: ProxyServer, port: number): Promise<
   async function tunnel({ url = '', socket }: IncomingMessage, client: Duplex, head: Buffer) {
     const refuse = (status: string) => client.end(`HTTP/1.1 ${status}\r\n\r\n`, () => client.destroy())
     if (!(await isOwnClient(socket))) return void refuse('403 Forbidden')
-    const upstream = await open(() => dial(proxy, splitAddress(url)), client)
+    const reach = async (target: Target) => (await connectInside(target)) ?? dial(proxy, target)
+    const upstream = await open(async () => reach(splitAddress(url)), client)
     if (!upstream) return void refuse('502 Bad Gateway')
     client.write('HTTP/1.1 200 Connection Established\r\n\r\n')
     upstream.write(head)
@@ -64,16 +66,20 @@ export async function startForwarder(proxy: ProxyServer, port: number): Promise<
     if (!(await isOwnClient(asked.socket))) return void answer.writeHead(403).end()
     if (!url.startsWith('http://') || !URL.canParse(url)) return void answer.writeHead(400).end()
     const { hostname, port: targetPort, pathname, search } = new URL(url)
-    // An HTTP proxy gets the request as it is: many allow tunnels to the port of HTTPS only.
-    const socks = proxy.kind === 'socks5'
     const target = { host: withoutBrackets(hostname), port: Number(targetPort) || 80 }
-    const upstream = await open(() => (socks ? dial(proxy, target) : connectToProxy(proxy)), asked.socket)
+    const inside = await connectInside(target)
+    // An HTTP proxy gets the request as it is: many allow tunnels to the port of HTTPS only.
+    const asItIs = !inside && proxy.kind !== 'socks5'
+    const upstream = await open(
+      async () => inside ?? (asItIs ? connectToProxy(proxy) : dial(proxy, target)),
+      asked.socket,
+    )
     if (!upstream) return void answer.writeHead(502).end()
     answer.once('close', () => upstream.destroy())
     const passed = request({
       method,
-      path: socks ? pathname + search : url,
-      headers: { ...passedOn(headers), ...(!socks && authorization(proxy)) },
+      path: asItIs ? url : pathname + search,
+      headers: { ...passedOn(headers), ...(asItIs && authorization(proxy)) },
       createConnection: () => upstream,
     })
     passed.on('error', () => answer.destroy())
