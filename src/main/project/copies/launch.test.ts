@@ -130,6 +130,15 @@ test('an agent whose copy lies in our own data hears that Express serves no file
   expect(await heard('pane-b')).toBe(false)
 })
 
+test.each([
+  ['starts the project’s server hears', '  webServer: { port: 3000 },', true],
+  ['only goes to staging does not hear', '  // webServer: {', false],
+])('an agent whose Playwright %s that it would test the user’s code', async (_, line, isTold) => {
+  const { app } = await openProject({ 'e2e/playwright.config.ts': `export default {\n${line}\n}` })
+  const { extras } = await app.launch('pane-a')
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes('Запускай тесты с CI=1')).toBe(isTold)
+})
+
 test('an agent hears that an Arduino sketch is not built in its copy, whose folder has another name', async () => {
   const { app } = await openProject({ 'app.ino': '' })
   const { extras } = await app.launch('pane-a')

@@ -60,7 +60,7 @@ async function signsIn(project: string, copy: string): Promise<(sign: Sign) => b
   return (sign) => names.some((name) => SIGNS[sign].test(name))
 }
 
-/** Where projects list the packages that they need. */
+/** Where projects list the packages that they need, and set up Playwright. */
 const LISTS = [
   'package.json',
   'composer.json',
@@ -71,9 +71,11 @@ const LISTS = [
   '.csproj',
   'go.mod',
   'requirements*.txt',
+  'playwright*.config.*',
 ]
 
-const TOOLS = 'laravel/sail|lint-staged|testcontainers|express|entityframework|flyway|liquibase'
+/** With `webServer` Playwright starts the project's server. In the configuration that it comes with that is a comment. */
+const TOOLS = 'laravel/sail|lint-staged|testcontainers|express|entityframework|flyway|liquibase|^[[:space:]]*webServer'
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
@@ -123,6 +125,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ifHas('vagrant', '- Машину Vagrant, которую создал в копии, удали: без копии её потом не найти.'),
     /testcontainers/i.test(tools) &&
       '- Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.',
+    /webServer/i.test(tools) &&
+      '- Playwright с webServer молча проверяет сервер, который уже отвечает на его порту, то есть код пользователя. Запускай тесты с CI=1 (тогда он об этом скажет) и на свободном порту: через переменную, которую читает конфиг, или временный конфиг поверх него.',
     ifHas(
       'ddev',
       '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',

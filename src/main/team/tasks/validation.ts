@@ -70,6 +70,12 @@ const freshCopy = (setup: readonly string[], leftOut: readonly string[], sketch:
   `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}, и закончи ответ строкой «${ASKS_USER}». ` +
   'Тесты ради проверки не удаляй и не отключай: если им не хватает времени, напиши об этом.'
 
+/** Playwright itself then advises to test the server that is there. */
+const IS_TAKEN = /EADDRINUSE|address already in use|is already used/i
+const HOW_TO_FREE_PORT =
+  ' Порты там общие с пользователем. Если порт занят его сервером, не включай reuseExistingServer и подобное: проверялся бы его код. ' +
+  `Пусть тесты сами берут свободный порт, а если так нельзя, попроси пользователя освободить этот и закончи ответ строкой «${ASKS_USER}».`
+
 const MAY_ASK = 'Возможно, агент ждёт вашего ответа: прочитайте, что он написал, и ответьте ему.'
 const PASSED = 'Все проверки точного кандидата прошли'
 
@@ -96,7 +102,7 @@ interface Fault {
 /** `place`: what the agent must know of where the command ran. */
 const faultOfCommand = ({ command, output }: CommandResult, place: string): Fault => ({
   order: {
-    instruction: `${place}\n\nИсправь провал проверки задачи. Команда: ${command}\n${outputForRepair(output)}`,
+    instruction: `${place}${IS_TAKEN.test(output) ? HOW_TO_FREE_PORT : ''}\n\nИсправь провал проверки задачи. Команда: ${command}\n${outputForRepair(output)}`,
   },
   error: output.slice(-OUTPUT_AS_ERROR),
   repaired: 'Проверка не прошла; подготовка исправления',
