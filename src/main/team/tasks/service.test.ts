@@ -11,7 +11,7 @@ import { pathKey, platform, writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
 import { TaskRefusal } from './refusal.ts'
-import { type AgentTurn, NO_VPN, taskInput, taskProject, taskService } from './testing.ts'
+import { type AgentTurn, NO_END, NO_VPN, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
 const writesHello: AgentTurn = (copy) => {
@@ -80,6 +80,21 @@ test('a failed check goes back to the agent until the repairs are used up, and t
   }
   expect(project.head()).toBe(before)
   expect((await service.afterChanges(input.id)).repairing).toEqual(new Set())
+})
+
+test('the agent finds the screenshots of a failed check until its turn has ended', async () => {
+  const project = taskProject()
+  const { service, until, prompts } = taskService(project, () => prompts.length > 1 && NO_END)
+  const check = quality('mkdir test-results && echo снимок > test-results/cart.txt && false')
+  const { id } = await service.create(taskInput(project.root, { quality: check }))
+  await service.start(id)
+  const { workspace } = await until(id, ({ status }) => status === 'running' && prompts.length > 1)
+  await withGitWrite(project.root, async () => {}) // behind whatever removes a candidate
+  const [, folder = ''] = /лежат в (\S+):/.exec(prompts[1] ?? '') ?? []
+  expect(folderAt(folder).read('test-results/cart.txt')).toBe('снимок\n')
+  await service.stop(id)
+  const copies = [basename(workspace!.worktree)]
+  await vi.waitFor(() => expect(readdirSync(`${project.root}-worktrees`)).toEqual(copies))
 })
 
 test.each([

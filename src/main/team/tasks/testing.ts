@@ -9,6 +9,8 @@ import type { TaskCreateInput, TaskRecord } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
 import { TaskService } from './service.ts'
 
+/** Its turn goes on until it is stopped. */
+export const NO_END = { turnId: 'none' }
 /** What an agent answers, in place of its turn, that does not get one because the VPN is away. */
 export const NO_VPN = { ok: false, error: 'Нужен VPN.', failure: NO_WAY_OUT }
 

@@ -2,12 +2,10 @@ import { expect, test } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import { refusalOf, type TaskRecord, withoutRules } from '#shared/team/tasks'
 import type { TaskService } from './service.ts'
-import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
+import { type AgentTurn, NO_END, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
 
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
-/** Its turn goes on until it is stopped. */
-const NO_END = { turnId: 'none' }
 
 /** The task goes on in another mode. */
 async function writeTests(service: TaskService, id: string) {

@@ -194,8 +194,8 @@ export class TaskTurns {
     const cleared = {
       turnId: undefined,
       error: undefined,
-      // Nothing may come of the turn.
-      ...(resultBefore(record) !== 'ready' && { candidate: undefined, checks: undefined }),
+      // Nothing may come of the turn. The candidate itself stays until its end: there lies what a failed check has left.
+      ...(resultBefore(record) !== 'ready' && { checks: undefined }),
     }
     // Where git can't tell, the agent begins with the copy as it is.
     const present = await followTarget(workspace, record.previousWorkspaces?.[0]?.checkpoint).catch(() => workspace)

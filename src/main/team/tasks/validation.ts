@@ -55,8 +55,15 @@ const HOW_TO_MEND_CHECKS = {
  * What the agent has built is in its own copy, where the same command passes. `leftOut`: packages that were not copied. `sketch`:
  * the name of the Arduino sketch that the project is.
  */
-const freshCopy = (setup: readonly string[], leftOut: readonly string[], sketch: string, { ownerTeamId }: TaskRecord) =>
+const freshCopy = (
+  folder: string,
+  setup: readonly string[],
+  leftOut: readonly string[],
+  sketch: string,
+  { ownerTeamId }: TaskRecord,
+) =>
   'Проверки идут в свежей копии твоего коммита, слитого с веткой проекта. ' +
+  `Снимки и отчёты, которые они оставили, до конца этого хода лежат в ${folder}: там только читай. ` +
   `${setup.length > 0 ? OWN_PACKAGES : COPIED_PACKAGES} ` +
   `Собранного (dist) и сгенерированного там нет${leftOut.length > 0 ? `, как и этих пакетов: ${named(leftOut)}` : ''}. ` +
   'Из переменных окружения там только PATH, HOME и подобные и те, что названы под env в .yelto/workspace.json: других (JAVA_HOME, DOCKER_HOST, прокси) нет. ' +
@@ -307,7 +314,7 @@ export class TaskValidation {
         },
       )
     const setup = profile?.config.setup ?? []
-    const place = freshCopy(setup, leftOut, sketchOf(projectOf(worktree)), record)
+    const place = freshCopy(worktree, setup, leftOut, sketchOf(projectOf(worktree)), record)
     const unprepared = await runAll(setup, 'candidateSetup', ' setup', worktree)
     if (unprepared) return faultOfCommand(unprepared, place)
     if (setup.length > 0) await restore()
