@@ -218,7 +218,7 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
       return {
         content: [
           { type: 'image', data, mimeType: 'image/png' },
-          { type: 'text', text: `Файл: ${path}` },
+          { type: 'text', text: `Файл (временный, для отчёта скопируй): ${path}` },
         ],
       }
     },
