@@ -64,7 +64,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'note.txt': PEM,
     'by-powershell.txt': Buffer.from(`\uFEFF${KEY}\r\n`, 'utf16le'),
   }
-  const outputs = ['node_modules/x/index.js', 'web/node_modules/y.js', 'web/dist/out.js']
+  const outputs = ['node_modules/x/index.js', 'web/node_modules/y.js', 'web/dist/out.js', 'e2e/allure-results/a.webm']
   repo.write({ ...fits, ...withKeys, ...records, 'web/page.ts': '' })
   repo.write(Object.fromEntries([...secrets, ...personal, ...outputs].map((name) => [name, 'x'])))
   repo.write({ 'film.bin': Buffer.alloc(9_000_000) })
@@ -89,6 +89,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
   ).toEqual({
     ...Object.fromEntries(Object.keys(withKeys).map((path) => [path, 'внутри ключ, токен или пароль'])),
     'web/dist/': 'похоже на сборку',
+    'e2e/allure-results/': 'отчёты тестов',
     'film.bin': 'больше 8 МБ',
     'nested/': 'отдельный репозиторий',
     home: 'ссылка наружу',

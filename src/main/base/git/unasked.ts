@@ -34,6 +34,9 @@ const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
+/** Of Playwright and Allure: each run of the tests writes them anew, with pictures and films. */
+const isTestReport = (folder: string) =>
+  /(?:^|\/)(?:allure-(?:results|report)|playwright-report|blob-report|test-results)\/$/i.test(folder)
 
 /** .NET builds into both, beside the project's file. Elsewhere people may have sources of theirs there. */
 function isOutputOfDotnet(folder: string): boolean {
@@ -91,7 +94,8 @@ function* foldersOf(path: string): Generator<string> {
 /** The new files with their folders. Git's status names a folder in which all is new only as a whole. */
 async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]): Promise<NewFile[]> {
   const roots = new Set(named.filter((path) => path.endsWith('/')))
-  const isOutput = (folder: string) => isOutputFolder(posix.basename(folder)) || isOutputOfDotnet(join(dir, folder))
+  const isOutput = (folder: string) =>
+    isOutputFolder(posix.basename(folder)) || isTestReport(folder) || isOutputOfDotnet(join(dir, folder))
   const outputs = new Set([...roots].filter(isOutput))
   const files: NewFile[] = []
   const take = (path: string) => {
@@ -113,7 +117,8 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
   for (const path of outputs) {
     const areDependencies = isDependencyFolder(posix.basename(path))
     const isPrivate = areDependencies || isOutputOfDotnet(join(dir, path))
-    left.push({ path, reason: areDependencies ? 'зависимости' : 'похоже на сборку', ...(isPrivate && { isPrivate }) })
+    const made = isTestReport(path) ? 'отчёты тестов' : 'похоже на сборку'
+    left.push({ path, reason: areDependencies ? 'зависимости' : made, ...(isPrivate && { isPrivate }) })
   }
   return files
 }
