@@ -184,6 +184,17 @@ test.each([true, false])(
   },
 )
 
+test('the report of the user’s own test run stays when an agent has run one test', async () => {
+  const report = (tests: string) => `<style></style><p>by <a href="https://…">pytest-html</a></p>${tests}`
+  const { main, app } = await openProject()
+  main.write({ 'report.html': report('300 тестов'), 'page.html': 'начато' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'report.html': report('1 тест'), 'page.html': 'готово' })
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([0, expect.stringContaining('report.html (собери заново в основной папке)')])
+  expect([main.read('report.html'), main.read('page.html')]).toEqual([report('300 тестов'), 'готово'])
+})
+
 test('a document that only the agent builds arrives, and one that nobody can build again is no build', async () => {
   const { main, app } = await openProject({ '.gitignore': '*.log\n', 'cv.pdf': '\0было', 'scan.pdf': '\0было' })
   main.write({ 'cv.log': TEX_LOG, 'scan.log': 'INFO scan.pdf saved' })

@@ -9,13 +9,21 @@ import { copyFileAtomic, moveNew, PRIVATE_FOLDER } from '#shared/platform'
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
 const LOG_OF_TEX = /^This is [\w-]*TeX/
+/** Behind the styles of its report. */
+const BY_PYTEST = />pytest-html<\/a>/
 
-/** The checkout has the document as LaTeX has built it there. No two builds are alike, and git can't join them. */
+const beginningOf = (file: string, end: number) => text(createReadStream(file, { end })).catch(() => '')
+
+/**
+ * The checkout has the document as LaTeX has built it there, or the report of a test run. No two builds are alike, and git can't
+ * join them.
+ */
 export async function isBuiltIn(dir: string, path: string): Promise<boolean> {
-  if (!/\.pdf$/i.test(path) || !(await entryAt(join(dir, path)))?.isFile()) return false
-  const log = join(dir, path.replace(/pdf$/i, 'log'))
+  const file = join(dir, path)
+  if (!/\.(?:pdf|html)$/i.test(path) || !(await entryAt(file))?.isFile()) return false
+  if (/html$/i.test(path)) return BY_PYTEST.test(await beginningOf(file, 32_000))
   // Others may write one by this name beside a document that nobody could build again.
-  return LOG_OF_TEX.test(await text(createReadStream(log, { end: 40 })).catch(() => ''))
+  return LOG_OF_TEX.test(await beginningOf(file.replace(/pdf$/i, 'log'), 40))
 }
 
 /** Users go on with the work of closed panes and finished tasks in their own editors and terminals too. */
