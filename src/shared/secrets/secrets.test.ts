@@ -343,6 +343,19 @@ test.each([
   },
 )
 
+test.each([
+  [
+    'e2e/.auth/admin.json',
+    '{\n  "cookies": [\n    {\n      "name": "sid", "value": "1"',
+    '{ "cookies": [], "origins": [] }',
+  ],
+  ['storageState.json', '{"cookies":[],"origins":[{"origin":"https://shop.ru","localStorage":[', '{}'],
+  ['auth.json', '{"cookies": [{"name": "sid"', '{ "signIn": "Войти" }'],
+  ['cookies.json', '[{"domain": "shop.ru", "value": "1"}]', '[{ "name": "_ga", "domain": "shop.ru", "purpose": "…" }]'],
+])('the login that tests have saved in %s is a secret, and another text there is none', (path, saved, other) => {
+  expect([isSecretFile(path), isHarmless(path, saved), isHarmless(path, other)]).toEqual([true, false, true])
+})
+
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)
   expect([`${blanks}!`, `${blanks}registry = x`].map((text) => isHarmless('.npmrc', text))).toEqual([false, true])
