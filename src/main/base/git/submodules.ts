@@ -33,7 +33,7 @@ const NOT_COPIED = new Set([
 
 const isFilled = ({ path }: Pick<Submodule, 'path'>, checkout: string) => existsSync(join(checkout, path, '.git'))
 
-async function submodulesOf(checkout: string): Promise<Submodule[]> {
+export async function submodulesOf(checkout: string): Promise<Submodule[]> {
   if (!existsSync(join(checkout, '.gitmodules'))) return []
   const settings = await gitList(checkout, ['config', '-z', '-f', '.gitmodules', '--get-regexp', String.raw`\.path$`])
   const all = settings.map((setting) => {

@@ -29,6 +29,7 @@ import { isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import { isScheduled } from './schedules.ts'
+import { workInside } from './work-inside.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
 /** How many of the copy's loose files are work. `hidden`: those that are none, since the rules of a former branch ignore them. */
@@ -80,12 +81,18 @@ export async function releasableWork(
 }
 
 /**
- * Without a branch in the main folder nothing counts as released: its HEAD may be gone in a moment. What a server has
- * counts: else each pull request would keep its copy, and that its branch, which nobody else could check out.
+ * What would be gone with the copy. What a server has would not: else each pull request would keep its copy, and that its branch,
+ * which nobody else could check out.
  */
+export async function workOnlyIn(paneCopy: PaneCopy): Promise<{ files: number; commits: number }> {
+  const [own, inside] = [await unreleasedWork(paneCopy, true), await workInside(paneCopy)]
+  return { files: own.files + inside.files, commits: own.commits + inside.commits }
+}
+
+/** Without a branch in the main folder nothing counts as released: its HEAD may be gone in a moment. */
 async function isReleased(paneCopy: PaneCopy): Promise<boolean> {
   if (!(await branchOf(paneCopy.repo))) return false
-  const { files, commits } = await unreleasedWork(paneCopy, true)
+  const { files, commits } = await workOnlyIn(paneCopy)
   return files === 0 && commits === 0
 }
 

@@ -28,7 +28,7 @@ import { changeInCopies } from './project-changes.ts'
 import { requireAttached } from './reattachment.ts'
 import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
-import { unreleasedWork } from './removal.ts'
+import { unreleasedWork, workOnlyIn } from './removal.ts'
 import { bringToWorktrees, joinProject, restorePackages } from './worktrees.ts'
 import { removeBuildsOfXcode } from './xcode.ts'
 
@@ -96,18 +96,14 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     removed: (paneId) => queue.forgetPhase(paneId),
   })
 
-  async function workOf(copy: PaneCopy, serversCount = false) {
-    await requireAttached(copy)
-    return unreleasedWork(copy, serversCount)
-  }
-
   async function unreleasedIn(paneIds: readonly string[]): Promise<UnreleasedWork[]> {
     await registry.loaded()
     const found = await Promise.all(
       paneIds.map(async (paneId) => {
         const copy = registry.copies.get(paneId)
         if (!copy) return []
-        const amount = await withDeadline(workOf(copy, true), ANSWER_MS, () => undefined).catch(() => undefined)
+        const work = requireAttached(copy).then(() => workOnlyIn(copy))
+        const amount = await withDeadline(work, ANSWER_MS, () => undefined).catch(() => undefined)
         return amount && amount.files + amount.commits === 0 ? [] : [{ paneId, amount }]
       }),
     )
@@ -147,7 +143,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     // It asks no more, and the user may want it to.
     if (phase?.phase === 'queued') queue.forgetPhase(paneId)
     if (phase?.phase !== 'released') return
-    const { files, commits } = await workOf(copy).catch(() => ({ files: 0, commits: 0 })) // then the badge stays as it is
+    const work = requireAttached(copy).then(() => unreleasedWork(copy))
+    const { files, commits } = await work.catch(() => ({ files: 0, commits: 0 })) // then the badge stays as it is
     if (files + commits === 0 || queue.phaseOf(paneId) !== phase) return
     queue.forgetPhase(paneId)
   }

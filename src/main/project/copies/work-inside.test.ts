@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { initRepo, type TestFolder } from '#main/base/git/testing'
+import { openProject, startCopies } from './testing.ts'
+
+/** Cloned into the project, which ignores it. */
+const service = (project: TestFolder, name: string) => initRepo(project.path(name), { 'main.go': 'package main\n' })
+
+test('what an agent does in a repository inside the project keeps its copy until the user has it', async () => {
+  const { main } = await openProject({ '.gitignore': '/orders/\n' })
+  const orders = service(main, 'orders')
+  orders.write({ 'main.go': 'package orders\n', 'own.go': '' })
+  const app = await startCopies(main.root)
+  const unreleased = async () => (await app.requests['parallel:unreleased'](['pane-a']))[0]?.amount
+  const copy = await app.launch('pane-a')
+  expect(copy.read('orders/own.go')).toBe('')
+  expect(await unreleased()).toBeUndefined()
+
+  const own = { ...copy, git: (...args: string[]) => copy.git('-C', 'orders', ...args) }
+  own.write({ 'orders/new.go': 'package orders\n' })
+  expect(await unreleased()).toEqual({ files: 1, commits: 0 })
+  own.git('add', 'new.go')
+  own.git('commit', '-qm', 'новое')
+  expect(await unreleased()).toEqual({ files: 0, commits: 1 })
+  await app.closeAll()
+  expect(copy.has('orders/new.go')).toBe(true)
+
+  orders.git('fetch', '-q', copy.path('orders'), 'HEAD')
+  expect(await unreleased()).toBeUndefined()
+})
