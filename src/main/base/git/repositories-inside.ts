@@ -1,10 +1,14 @@
 // A folder may hold the repositories of several services, as ~/dev does, and be one itself for what they share.
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { settingsInForce } from './own-settings.ts'
 import { headOf } from './repository.ts'
-import { runGit } from './runner.ts'
+import { gitLineOrEmpty, runGit } from './runner.ts'
 import { submodulesOf } from './submodules.ts'
 import { isOutputFolder } from './unasked.ts'
+
+/** To read the whole history of a large repository takes seconds. */
+const COMMITS_READ = 1000
 
 const namesIn = async (folder: string) => {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
@@ -29,6 +33,19 @@ export async function repositoriesIn(folder: string): Promise<string[]> {
   if (found.length === 0) return found
   const submodules = new Set((await submodulesOf(folder)).map(({ path }) => path))
   return found.filter((path) => !submodules.has(path))
+}
+
+/** Those in which the user makes commits: others have been cloned to be read or built. */
+export async function ownRepositoriesIn(folder: string): Promise<string[]> {
+  const own: string[] = []
+  for (const path of await repositoriesIn(folder)) {
+    const repo = join(folder, path)
+    const address = (await settingsInForce(repo)).get('user.email')?.trim().toLowerCase()
+    const log = ['log', '--no-show-signature', '--format=%ae', '-n', String(COMMITS_READ), '--']
+    const authors = address ? await gitLineOrEmpty(repo, log) : ''
+    if (address && authors.toLowerCase().split('\n').includes(address)) own.push(path)
+  }
+  return own
 }
 
 /** How many commits of a repository neither its servers have nor another clone of it. */

@@ -14,6 +14,7 @@ import {
   headOf,
   obstacleTo,
   ownerOf,
+  ownRepositoriesIn,
   prefixOf,
   projectTopOrNone,
   reflogOf,
@@ -24,6 +25,7 @@ import {
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { isInside, isMissing, namesIn, pathKey } from '#shared/platform'
+import { namedFiles } from '#shared/project/git'
 import type { Workspace } from '#shared/window/state'
 import { bringEdits, firstEdits } from './edits.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
@@ -74,10 +76,19 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
   }
 }
 
+/**
+ * Why a folder of several repositories is shared, as it is without one around them: no release would take along what agents do in
+ * them. Empty for all others.
+ */
+export async function whyOfSeveral(root: string): Promise<string> {
+  const inside = await ownRepositoriesIn(root)
+  return inside.length > 1 ? `внутри папки свои репозитории (${namedFiles(inside)})` : ''
+}
+
 /** Why the panes of a workspace can get no copies; empty when they can. */
 export async function whyShared(root: string): Promise<string> {
   const info = await repoInfo(root)
-  if (info) return info.obstacle ?? ''
+  if (info) return info.obstacle ?? whyOfSeveral(root)
   const inRepository = await projectTopOrNone(root).catch((error: unknown) => (isMissing(error) ? undefined : ''))
   if (inRepository === undefined) return 'Git не установлен'
   return inRepository

@@ -13,7 +13,7 @@ import { trustCopyForClaude } from './claude-trust.ts'
 import { ClosedCopies } from './closed-copies.ts'
 import type { Contents } from './contents/contents.ts'
 import { movedVariables } from './contents/moved-paths.ts'
-import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyShared } from './creation.ts'
+import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyOfSeveral, whyShared } from './creation.ts'
 import { passAnswersToDirenv } from './direnv.ts'
 import {
   copyInstructions,
@@ -213,9 +213,13 @@ export class PaneCopies {
       return info.obstacle ? undefined : 'direct'
     }
     const { branch } = known ?? copyLocation(info.repo, paneId)
-    if (info.obstacle && !(await hasBranch(info.repo, branch))) {
-      await this.noteFailure(paneId, info.obstacle)
-      return undefined
+    if (!(await hasBranch(info.repo, branch))) {
+      if (info.obstacle) {
+        await this.noteFailure(paneId, info.obstacle)
+        return undefined
+      }
+      const several = await whyOfSeveral(workspace.root)
+      if (several) return this.stay(paneId, several)
     }
     return this.create(info, options, known)
   }

@@ -5,6 +5,22 @@ import { openProject, startCopies } from './testing.ts'
 /** Cloned into the project, which ignores it. */
 const service = (project: TestFolder, name: string) => initRepo(project.path(name), { 'main.go': 'package main\n' })
 
+test('a folder with several repositories in which the user commits is worked in directly', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/orders/\n/services/\n/llama.cpp/\n' })
+  const services = ['orders', 'services/payments'].map((name) => service(main, name))
+  service(main, 'llama.cpp').git('config', 'user.email', 'reader@example.invalid')
+  services[0]!.git('config', 'user.email', 'test@example.invalid')
+  expect((await app.launch('pane-a')).root).not.toBe(main.root)
+
+  services[1]!.git('config', 'user.email', 'Test@example.invalid')
+  expect((await app.launch('pane-b')).root).toBe(main.root)
+  const reason = 'внутри папки свои репозитории (orders, services/payments)'
+  expect((await app.view('pane-b'))?.noCopy).toEqual({ reason, failed: false })
+  expect(await app.requests['parallel:obstacle'](main.root)).toBe(reason)
+  // Work that was begun goes on where it is.
+  expect((await app.launch('pane-a')).root).not.toBe(main.root)
+})
+
 test('what an agent does in a repository inside the project keeps its copy until the user has it', async () => {
   const { main } = await openProject({ '.gitignore': '/orders/\n' })
   const orders = service(main, 'orders')

@@ -26,6 +26,8 @@ export async function candidateAt(root: string, path: string): Promise<ProjectSe
   if (path.split('/').some(isOutputFolder) || isBuiltByDotnet(root, path)) {
     return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
   }
+  // So git names a folder that is a repository itself.
+  if (path.endsWith('/')) return { path, size: 0, excluded: 'Отдельный репозиторий: откройте его своим воркспейсом' }
   if (isPersonalFile(path)) return { path, size: 0, excluded: 'Личные настройки' }
   try {
     const { content, mode, sha256 } = await bytesAt(root, path)

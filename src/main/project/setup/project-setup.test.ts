@@ -67,6 +67,7 @@ test('only harmless files are offered, and the first commit holds what was chose
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'gitconfig'))
   // The developer's own rules may leave out agents' settings.
   vi.stubEnv('XDG_CONFIG_HOME', home)
+  git('init', '-q', 'orders')
 
   const { state, files } = await inspectProjectSetup(root)
   expect(state).toBe('folder')
@@ -84,6 +85,7 @@ test('only harmless files are offered, and the first commit holds what was chose
     'a.txt': 'Обнаружен',
     'site/wp-config.php': 'Возможные',
     'web/.claude/settings.local.json': 'Личные',
+    'orders/': 'Отдельный',
   })
 
   const { commit } = await initializeProject(await request())
