@@ -1,9 +1,10 @@
 // What an agent shares with the user and with the agents in all other copies and worktrees of the project. It reads this at each
 // start, and in a task with each turn: so it hears only of what the project has.
 import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { eachRecord, hooksDirOf, runGit } from '#main/base/git'
-import { namesIn, platform } from '#shared/platform'
+import { isInside, namesIn, platform } from '#shared/platform'
 import { firebaseHints } from './firebase.ts'
 
 /** Of the project's version, for one command. On Windows nvm knows only one version at a time, for all projects. */
@@ -16,6 +17,20 @@ export const howToChooseNode = (): string =>
 export function sketchOf(project: string): string {
   const name = basename(project)
   return existsSync(join(project, `${name}.ino`)) ? name : ''
+}
+
+/**
+ * The file that Compose takes for a copy from the folders above it, where that has none and this one names the project: what is built
+ * and mounted by it is the main folder. `folder`: in the copy.
+ */
+export async function composeAbove(project: string, copy: string, folder = copy): Promise<string> {
+  for (let at = folder; ; at = dirname(at)) {
+    const name = namesIn(at).find((name) => /^(?:docker-)?compose\.ya?ml$/.test(name))
+    if (!name && dirname(at) !== at) continue
+    if (!name || isInside(copy, at)) return ''
+    const text = await readFile(join(at, name), 'utf8').catch(() => '')
+    return text.includes(basename(project)) ? join(at, name) : ''
+  }
 }
 
 /** Names of files and folders by which a project is known to use something. */
@@ -92,10 +107,11 @@ const isHidden = (folder: string) => /[\\/]\./.test(folder)
  * what stands for it here.
  */
 export async function sharedByCopies(name: string, project: string, copy: string): Promise<string> {
-  const [uses, tools, firebase] = await Promise.all([
+  const [uses, tools, firebase, compose] = await Promise.all([
     signsIn(project, copy),
     toolsIn(copy),
     firebaseHints(project, copy),
+    composeAbove(project, copy),
   ])
   const ifHas = (sign: Sign, text: string) => (uses(sign) ? text : '')
   const withWorker =
@@ -122,6 +138,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
     uses('docker') &&
       /laravel\/sail/i.test(tools) &&
       `- Sail (sail test и т.п.) в копии может попасть в контейнер пользователя, а sail up — заменить его сайт. Вместо него: WWWUSER=$(id -u) WWWGROUP=$(id -g) FORWARD_DB_PORT=0 docker compose -p ${name} run --rm laravel.test <команда>; порты других служб, если заняты, меняй так же.`,
+    compose &&
+      `- ${compose} собирает и подключает код основной папки. Чтобы проверить свой, запускай с -f ${compose} -f <временный файл, где build и volumes сервиса ведут в твою копию>.`,
     ifHas('vagrant', '- Машину Vagrant, которую создал в копии, удали: без копии её потом не найти.'),
     /testcontainers/i.test(tools) &&
       '- Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.',

@@ -314,6 +314,24 @@ test.each([
   },
 )
 
+test('a result whose check runs the main folder by a Compose file above the project is not merged unasked', async () => {
+  const project = taskProject()
+  const compose = join(project.home, 'compose.yml')
+  writeFileSync(compose, 'services: { p: { build: ./p } }\n')
+  const { service, reaches, prompts } = taskService(project, writesHello)
+  const run = async (more: string) => {
+    const task = taskInput(project.root, {
+      quality: quality(`docker() { :; }; docker compose${more} run --rm p test`, 0),
+    })
+    await service.create(task)
+    await service.start(task.id)
+    return task.id
+  }
+  expect((await reaches(await run(''), 'ready')).candidate?.doubt).toContain(compose)
+  expect(prompts[0]).toContain(`запускай с -f ${compose} -f <временный файл`)
+  await reaches(await run(' -f own.yml'), 'done')
+})
+
 test('results that the user has accepted one after the other are all merged, without another word of his', async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, (copy, prompt) => {

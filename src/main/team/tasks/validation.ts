@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import { commonDirOf, gitFailure, untilCommitted, worktreesDirOf } from '#main/base/git'
-import { howToChooseNode, projectOf, ReleaseLocks, sketchOf } from '#main/project/copies'
+import { composeAbove, howToChooseNode, projectOf, ReleaseLocks, sketchOf } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
 import { howToFreeQueue } from '#shared/project/git'
 import {
@@ -20,7 +20,7 @@ import {
 } from './candidates.ts'
 import { withCheckTurn } from './check-turn.ts'
 import type { runQualityCommand } from './commands/command.ts'
-import { enterOldContainer } from './commands/containers.ts'
+import { enterOldContainer, runByCompose } from './commands/containers.ts'
 import { portsNamedIn, watchServers } from './commands/other-servers.ts'
 import { othersWorkIn } from './others-work.ts'
 import type { CopyPackages } from './packages.ts'
@@ -120,21 +120,42 @@ const faultOfCommand = ({ command, output }: CommandResult, place: string): Faul
 const isVerified = ({ checks = [], quality: { commands } }: TaskRecord) =>
   checks.length === commands.length && checks.every(({ ok, command }, i) => ok && command === commands[i])
 
+const commandsOf = ({ workspaceProfile, quality }: TaskRecord) => [
+  ...(workspaceProfile?.config.setup ?? []),
+  ...quality.commands,
+]
+
+/** The Compose file above the project by which the checks have run the main folder's code, if any. */
+async function composeFileOf(task: TaskRecord): Promise<string> {
+  const { candidate, workspace } = task
+  if (!candidate || !runByCompose(commandsOf(task))) return ''
+  const { worktree } = candidate
+  return composeAbove(projectOf(worktree), worktree, join(worktree, workspace?.sub ?? ''))
+}
+
 /** Why the user should look at a result that has passed its checks before it counts as accepted. */
-function doubtOf(task: TaskRecord, ports: readonly number[], othersWork: string): string | undefined {
+function doubtOf(
+  task: TaskRecord,
+  ports: readonly number[],
+  othersWork: string,
+  composeFile: string,
+): string | undefined {
   if (othersWork) {
     return `Проверки прошли, но в результате есть коммиты, которые сделал не агент: «${othersWork}». Если вы не просили их влить, не принимайте его, а прочитайте ответ агента.`
   }
   if (ports.length > 0) {
     return `Проверки прошли, но на порту ${ports.join(', ')} отвечал сервер, запущенный раньше: тесты могли проверить его, а не код задачи. Остановите его и повторите проверку или примите результат сами.`
   }
-  const commands = [...(task.workspaceProfile?.config.setup ?? []), ...task.quality.commands]
+  const commands = commandsOf(task)
   if (enterOldContainer(commands)) {
     // Its containers don't start without the first, nor beside the user's database without the other.
     const forSail = commands.some((command) => command.includes('bin/sail'))
       ? 'WWWUSER=$(id -u) FORWARD_DB_PORT=0 '
       : ''
     return `Проверки прошли, но в контейнере, запущенном раньше (docker exec). Обычно в нём подключена папка проекта: тесты могли проверить её, а не код задачи. Замените команду на ${forSail}docker compose -p ИМЯ run --rm (с одним и тем же именем контейнеры не копятся) или примите результат сами.`
+  }
+  if (composeFile) {
+    return `Проверки прошли, но по файлу ${composeFile}, который лежит выше проекта: он собирает и подключает код основной папки, а не задачи. Положите такой файл в сам проект и назовите его в команде (docker compose -f) или примите результат сами.`
   }
   // The card says what to do about it.
   if (unheardIn(task)) return PASSED
@@ -234,7 +255,7 @@ export class TaskValidation {
         continue
       }
       const othersWork = workspace && candidate ? await othersWorkIn(workspace, candidate) : ''
-      const doubt = doubtOf(record, ports, othersWork)
+      const doubt = doubtOf(record, ports, othersWork, await composeFileOf(record))
       const message = doubt ?? PASSED
       if (!(autoMerge || isAccepted) || (doubt && !isSettled)) {
         const judged = candidate && { ...candidate, doubt }

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { platform } from '#shared/platform'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { runQualityCommand } from './command.ts'
-import { enterOldContainer } from './containers.ts'
+import { enterOldContainer, runByCompose } from './containers.ts'
 import { projectCommandPlan } from './plan.ts'
 import { validateQuality } from './quality.ts'
 
@@ -143,4 +143,15 @@ test.each([
   ['docker exec app goose up && docker exec app go test ./...', true],
 ])('whether %s tests code in a container that ran before: %s', (command, expected) => {
   expect(enterOldContainer([command])).toBe(expected)
+})
+
+test.each([
+  ['docker compose -p check run --rm orders go test ./...', true],
+  ['docker-compose up -d --build orders && go test ./e2e/...', true],
+  ['docker compose run --rm app tail -f log/test.log', true],
+  ['docker compose up -d postgres && go test ./...', false],
+  ['docker compose run --rm db psql -c "create database t" && go test ./...', false],
+  ['docker compose -p check -f test.yml run --rm orders go test ./...', false],
+])('whether %s tests what the Compose file builds: %s', (command, expected) => {
+  expect(runByCompose([command])).toBe(expected)
 })

@@ -6,11 +6,16 @@ const CLIENTS = String.raw`(?:psql|pg_\w+|createdb|dropdb|mysql(?:admin)?|mariad
 const ofDocker = (command: string) =>
   new RegExp(String.raw`\b(?:docker|podman)(?:-compose|\s+compose|\s+container)?${OPTIONS}\s+${command}`)
 
+const NO_CLIENT = String.raw`(?!${OPTIONS}\s+\S+\s+(?:\S*/)?${CLIENTS}(?![\w-]))\s`
 const ENTERS = [
-  ofDocker(String.raw`exec(?!${OPTIONS}\s+\S+\s+(?:\S*/)?${CLIENTS}(?![\w-]))\s`),
+  ofDocker(`exec${NO_CLIENT}`),
   // Laravel's Sail runs all its commands but these in the container.
   new RegExp(String.raw`\bbin/sail\s+(?!(?:up|down|build|run|${CLIENTS})(?![\w-]))\w`),
 ]
+/** With `-f` the user says himself what is run. Else `up` is often for a database beside the tests. */
+const COMPOSES = new RegExp(
+  String.raw`\b(?:docker|podman)(?:-compose|\s+compose)(?!${OPTIONS}\s+(?:-f|--file)\b)${OPTIONS}\s+(?:run${NO_CLIENT}|up\s[^|;&\n]*--build)`,
+)
 const STARTS = [
   ofDocker(String.raw`(?:up\b|run\s[^|;&\n]*(?<=\s)(?:-\w*d\w*|--detach)\s)`),
   /\b(?:make|just|task|sail)\s+up\b/,
@@ -23,3 +28,6 @@ const STARTS = [
 export const enterOldContainer = (commands: readonly string[]): boolean =>
   commands.some((command) => ENTERS.some((enters) => enters.test(command))) &&
   !commands.some((command) => STARTS.some((start) => start.test(command)))
+
+/** Whether some command runs code as the project's Compose file has it, wherever Compose finds that. */
+export const runByCompose = (commands: readonly string[]): boolean => commands.some((command) => COMPOSES.test(command))
