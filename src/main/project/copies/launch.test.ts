@@ -120,6 +120,14 @@ test('an agent hears how its commits get the number of the user’s task where a
   expect(main.git('log', '-1', '--format=%s')).toBe('[SHOP-412] feat: скидки')
 })
 
+test('an agent hears of a list of Go modules above the project, and which one holds for its copy', async () => {
+  const { main, app } = await openProject({ 'go.mod': 'module orders\n' })
+  main.write({ '../go.work': 'go 1.22.0\nuse ./app\n' })
+  const copy = await app.launch('pane-a')
+  const [, file = ''] = /GOWORK="([^"]+)"/.exec(readFileSync(copy.extras.promptFiles?.plain ?? '', 'utf8')) ?? []
+  expect(readFileSync(file, 'utf8')).toContain(copy.root)
+})
+
 test('an agent whose copy lies in our own data hears that Express serves no files from there', async () => {
   const { main, app } = await openProject({ 'package.json': '{"dependencies":{"express":"5"}}' }, 'notes/app')
   const heard = async (paneId: string) =>

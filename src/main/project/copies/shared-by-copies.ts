@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { eachRecord, hooksDirOf, runGit } from '#main/base/git'
+import { eachRecord, goWorkspaceFor, hooksDirOf, runGit } from '#main/base/git'
 import { isInside, namesIn, platform } from '#shared/platform'
 import { firebaseHints } from './firebase.ts'
 
@@ -46,7 +46,6 @@ const SIGNS = {
   python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements(?:.*\.txt)?|Pipfile|environment\.ya?ml)$/,
   django: /^manage\.py$/,
   java: /^(?:pom\.xml|build\.sbt|.*\.gradle(?:\.kts)?)$/,
-  go: /^go\.(?:mod|work)$/,
   phones:
     /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
   messageHooks: /^(?:prepare-)?commit-msg$/,
@@ -107,11 +106,12 @@ const isHidden = (folder: string) => /[\\/]\./.test(folder)
  * what stands for it here.
  */
 export async function sharedByCopies(name: string, project: string, copy: string): Promise<string> {
-  const [uses, tools, firebase, compose] = await Promise.all([
+  const [uses, tools, firebase, compose, goWorkspace] = await Promise.all([
     signsIn(project, copy),
     toolsIn(copy),
     firebaseHints(project, copy),
     composeAbove(project, copy),
+    goWorkspaceFor(copy),
   ])
   const ifHas = (sign: Sign, text: string) => (uses(sign) ? text : '')
   const withWorker =
@@ -183,10 +183,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
       'java',
       '- ~/.m2 тоже общий: mvn install подменит в нём код пользователя. Один модуль Maven проверяй с соседними (mvn -pl <модуль> -am …), иначе их код возьмётся оттуда. Если сборка не находит git (repository not found, Ref HEAD cannot be resolved) или ставит не ту версию, проект не меняй: старый JGit не читает git worktree. Пропусти этот шаг в самой команде (./gradlew … -x generateGitProperties, mvn … -Dmaven.gitcommitid.skip) или скажи пользователю.',
     ),
-    ifHas(
-      'go',
-      '- go.work выше папки проекта тоже общий: go work use не запускай, это сломает сборку пользователя. Ставь перед командой GOWORK=off, а если нужны соседние модули — GOWORK= с полным путём к своему go.work вне проекта (в нём тоже полные пути).',
-    ),
+    goWorkspace &&
+      `- go.work выше папки проекта — общий: go work use не запускай, это сломает сборку пользователя. Перед командами go и git commit в своей копии ставь GOWORK="${goWorkspace}": там те же модули, но вместо основной папки — твоя копия.`,
     ifHas(
       'phones',
       '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',

@@ -332,6 +332,16 @@ test('a result whose check runs the main folder by a Compose file above the proj
   await reaches(await run(' -f own.yml'), 'done')
 })
 
+test('a check of a project in a list of Go modules gets that list with its own copy in it', async () => {
+  const project = taskProject({ 'go.mod': 'module p\n' })
+  writeFileSync(join(project.home, 'go.work'), 'go 1.22.0\nuse ./p\n')
+  const { service, reaches } = taskService(project, writesHello)
+  const task = taskInput(project.root, { quality: quality('grep -qF "use \\"$PWD\\"" "$GOWORK"', 0) })
+  await service.create(task)
+  await service.start(task.id)
+  await reaches(task.id, 'done')
+})
+
 test('results that the user has accepted one after the other are all merged, without another word of his', async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, (copy, prompt) => {

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { goEnvironment } from '#main/base/git'
 import { pathInProject } from '#main/base/platform'
 import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
@@ -18,7 +19,7 @@ const PORT_NAME = /^YELTO_PORT_[A-Z0-9_]{1,40}$/
 
 const isPort = (value: string) => /^\d{4,5}$/.test(value) && Number(value) >= 1024 && Number(value) <= 65_535
 
-function environmentFor(
+async function environmentFor(
   folder: string,
   path: string | undefined,
   approved: readonly string[],
@@ -30,6 +31,7 @@ function environmentFor(
     NO_COLOR: '1',
     ...bareEnvironment(process.env),
     ...(path && { PATH: path }),
+    ...(await goEnvironment(folder)),
   }
   if (hasOutsideEnvironments(folder)) Object.assign(env, IN_TASK_COPY)
   for (const name of approved) {
@@ -69,7 +71,7 @@ export async function runQualityCommand(
   const path = await pathInProject(folder)
   if (signal.aborted) throw new Error('Проверка остановлена')
   requireFolder(folder)
-  const env = environmentFor(folder, path, approvedNames, runtimePorts, source)
+  const env = await environmentFor(folder, path, approvedNames, runtimePorts, source)
   const plan = projectCommandPlan(command, platform.id)
   const child = spawn(plan.bin, plan.args, {
     cwd: folder,
