@@ -46,6 +46,7 @@ const SIGNS = {
   python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements(?:.*\.txt)?|Pipfile|environment\.ya?ml)$/,
   django: /^manage\.py$/,
   java: /^(?:pom\.xml|build\.sbt|.*\.gradle(?:\.kts)?)$/,
+  golangci: /^\.golangci\.\w+$/,
   phones:
     /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
   messageHooks: /^(?:prepare-)?commit-msg$/,
@@ -185,6 +186,10 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ),
     goWorkspace &&
       `- go.work выше папки проекта — общий: go work use не запускай, это сломает сборку пользователя. Перед командами go и git commit в своей копии ставь GOWORK="${goWorkspace}": там те же модули, но вместо основной папки — твоя копия.`,
+    ifHas(
+      'golangci',
+      '- golangci-lint запускай с --allow-serial-runners: иначе он падает, пока работает у другого агента.',
+    ),
     ifHas(
       'phones',
       '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',

@@ -342,6 +342,18 @@ test('a check of a project in a list of Go modules gets that list with its own c
   await reaches(task.id, 'done')
 })
 
+test('a check that found golangci-lint at work elsewhere is run again, and its agent has nothing to mend', async () => {
+  const project = taskProject()
+  const { service, reaches, prompts } = taskService(project, writesHello)
+  const mark = join(project.home, 'ran')
+  const lint = `test -f '${mark}' || { touch '${mark}'; echo 'Error: parallel golangci-lint is running'; exit 3; }`
+  const task = taskInput(project.root, { quality: quality(lint) })
+  await service.create(task)
+  await service.start(task.id)
+  await reaches(task.id, 'done')
+  expect(prompts).toHaveLength(1)
+})
+
 test('results that the user has accepted one after the other are all merged, without another word of his', async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, (copy, prompt) => {

@@ -1,4 +1,5 @@
 import { dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { commonDirOf, gitFailure, untilCommitted, worktreesDirOf } from '#main/base/git'
 import { composeAbove, howToChooseNode, projectOf, ReleaseLocks, sketchOf } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
@@ -38,6 +39,10 @@ const MOST_RECHECKS = 3
 /** How much of a failed check's output the agent gets. */
 const OUTPUT_FOR_REPAIR = 12_000
 const OUTPUT_AS_ERROR = 4000
+
+/** By default golangci-lint gives up soon while another one runs on this computer: there is nothing to mend. */
+const WAITS_FOR_OTHER = /parallel golangci-lint is running/i
+const RUN_AGAIN_MS = 1000
 
 const COPIED_PACKAGES =
   'Установленные пакеты там те же, что в твоей копии: если нет такого, который нужен коду, установи его у себя. ' +
@@ -325,9 +330,14 @@ export class TaskValidation {
       runInOrder(
         commands,
         [],
-        (command) => {
-          run.continueOrEnd()
-          return this.runCommand(folder, command, quality.timeoutMs, run.signal, profile?.config.env)
+        async (command) => {
+          const end = Date.now() + quality.timeoutMs
+          for (;;) {
+            run.continueOrEnd()
+            const result = await this.runCommand(folder, command, quality.timeoutMs, run.signal, profile?.config.env)
+            if (result.ok || !WAITS_FOR_OTHER.test(result.output) || Date.now() > end) return result
+            await pause(RUN_AGAIN_MS)
+          }
         },
         async ({ ok, command }, results) => {
           await run.save('checking', `${ok ? 'OK' : 'FAIL'}${kind}: ${command}`, { [field]: results })
