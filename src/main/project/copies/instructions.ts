@@ -1,8 +1,9 @@
 // How an agent learns of its copy and of the release script.
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { parse } from 'smol-toml'
+import { goWorkspaceFor } from '#main/base/git'
 import {
   codexHome,
   commandLine,
@@ -46,6 +47,14 @@ export function installReleaseScript(): void {
 export const HOW_TO_NAME =
   'спроси у пользователя имя и почту для истории проекта и запиши их: git config user.name "…" и git config user.email "…" (с --global, если задан core.sharedRepository: иначе под этим именем пойдут и коммиты других людей). Сам их не придумывай.'
 
+/** Repositories beside the project belong to it as modules of Go, or as folders that its files name. */
+async function hasNeighbours(copy: string): Promise<boolean> {
+  const around = dirname(copy)
+  const isRepository = (name: string) =>
+    lstatSync(join(around, name)).isSymbolicLink() && existsSync(join(around, name, '.git'))
+  return (await goWorkspaceFor(copy)) !== '' || namesIn(around).some(isRepository)
+}
+
 /**
  * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that the copy has no
  * room for, or not readable. `memory`: the project's notes, where git tracks them and changes come to the copy only by commits.
@@ -64,6 +73,11 @@ export const copyInstructions = async (
     `- Ветку для pull request начинай от целевой на сервере (обычно git fetch и git switch -c <имя> --no-track origin/main) и переноси туда только свои коммиты: в ветке копии есть и незакоммиченные правки пользователя. Так же делай правку для отдельной ветки прода (например, production): выпуск ей не нужен, но оставь её и в ветке копии, иначе в основной её не будет. Отправив, вернись на ветку копии (git switch ${branch}): выпускается только она.`,
     '- Ветки проекта (main и другие) смотри через git switch --detach и тоже возвращайся: пока ветка выбрана у тебя, пользователь не может на неё перейти.',
     `- Остальное на прод — только через выпуск (просят выкатить или так велят правила проекта; terraform apply и подобное — тоже): проверь работу в копии, затем ${releaseCommand()} start "сообщение коммита" и следуй ответу: ОЧЕРЕДЬ — повтори; КОНФЛИКТ — объедини, закоммить, повтори; ГОТОВО — выкати из основной папки (метки версий ставь тоже там, а в копии — npm version --no-git-tag-version --ignore-scripts и npm run version --if-present --ignore-scripts), затем ${releaseCommand()} done.`,
+    ...((await hasNeighbours(copy))
+      ? [
+          '- Соседние репозитории, с которыми связан проект, — рабочие папки пользователя. Правь их не там, а в своём git worktree на новой ветке, и скажи пользователю, что её надо слить отдельно.',
+        ]
+      : []),
     ...(isNameless ? [`- Git не знает, чьи это коммиты. До первого коммита или выпуска ${HOW_TO_NAME}`] : []),
     ...(begunWithout
       ? [

@@ -124,8 +124,20 @@ test('an agent hears of a list of Go modules above the project, and which one ho
   const { main, app } = await openProject({ 'go.mod': 'module orders\n' })
   main.write({ '../go.work': 'go 1.22.0\nuse ./app\n' })
   const copy = await app.launch('pane-a')
-  const [, file = ''] = /GOWORK="([^"]+)"/.exec(readFileSync(copy.extras.promptFiles?.plain ?? '', 'utf8')) ?? []
+  const text = readFileSync(copy.extras.promptFiles?.plain ?? '', 'utf8')
+  const [, file = ''] = /GOWORK="([^"]+)"/.exec(text) ?? []
   expect(readFileSync(file, 'utf8')).toContain(copy.root)
+  expect(text).toContain('Соседние репозитории')
+})
+
+test('an agent is told to leave a repository beside the project to the user where the project names it', async () => {
+  const { main, app } = await openProject({ 'a.txt': 'see ../lib/a.js' })
+  const hears = async (paneId: string) =>
+    readFileSync((await app.launch(paneId)).extras.promptFiles?.plain ?? '', 'utf8').includes('Соседние репозитории')
+  initRepo(main.path('../other'), { 'a.js': '' })
+  expect(await hears('pane-a')).toBe(false)
+  initRepo(main.path('../lib'), { 'a.js': '' })
+  expect(await hears('pane-b')).toBe(true)
 })
 
 test('an agent whose copy lies in our own data hears that Express serves no files from there', async () => {
