@@ -105,6 +105,12 @@ export const directInstructions = (): string =>
     `  ${releaseCommand()} start "что выкатываю"  → дождись «ГОТОВО» (на «ОЧЕРЕДЬ» повтори команду), выкати по правилам проекта, затем ${releaseCommand()} done (или done --failed "причина").`,
   ].join('\n')
 
+/** For an agent without a copy, in a folder beside whose projects their copies lie. */
+export const instructionsBesideCopies = (folder: string): string =>
+  namesIn(folder).some((name) => name.endsWith('-worktrees'))
+    ? 'Папки *-worktrees здесь — рабочие копии других агентов (YeltoCode): не ищи и не правь в них, и командами по всей папке (grep, sed, go work use -r) тоже.'
+    : ''
+
 const noteFile = (paneId: string, kind = '') =>
   instancePath('pane-prompts', `${paneId.replace(/[^A-Za-z0-9-]/g, '').slice(0, 64) || 'pane'}${kind}.txt`)
 

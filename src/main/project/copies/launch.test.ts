@@ -140,6 +140,18 @@ test('an agent is told to leave a repository beside the project to the user wher
   expect(await hears('pane-b')).toBe(true)
 })
 
+test('an agent in a plain folder hears that the copies there are those of others', async () => {
+  const { main } = await openProject()
+  const app = await startCopies(main.home)
+  expect((await app.launch('pane-a')).extras.promptFiles).toBeUndefined()
+  main.write({ '../app-worktrees/p-1/a.txt': '' })
+  const { root, extras } = await app.launch('pane-b')
+  expect([root, readFileSync(extras.promptFiles?.plain ?? '', 'utf8')]).toEqual([
+    main.home,
+    expect.stringContaining('*-worktrees'),
+  ])
+})
+
 test('an agent whose copy lies in our own data hears that Express serves no files from there', async () => {
   const { main, app } = await openProject({ 'package.json': '{"dependencies":{"express":"5"}}' }, 'notes/app')
   const heard = async (paneId: string) =>

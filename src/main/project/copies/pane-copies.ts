@@ -19,6 +19,7 @@ import {
   copyInstructions,
   directInstructions,
   instructAnew,
+  instructionsBesideCopies,
   instructResumed,
   ON_OTHER_BRANCH,
   PARTICIPANTS,
@@ -115,7 +116,8 @@ export class PaneCopies {
     const moved = options.cwd !== requested
     if (moved) this.deps.moved(paneId, options.cwd)
     panes.startedIn.set(paneId, options.cwd)
-    const told = [place && (await this.instructionsFor(place, program)), news].filter(Boolean).join('\n\n')
+    const rules = place ? await this.instructionsFor(place, program) : instructionsBesideCopies(options.cwd)
+    const told = [rules, news].filter(Boolean).join('\n\n')
     if (told) await participant.instruct(launch, told)
     instructResumed(launch, told, moved)
   }
