@@ -516,3 +516,12 @@ test('where no folder can be made beside the project, copies lie in our own data
   expect(copy.has('.')).toBe(false)
   expect((await app.launch('pane-b', reopenedIn(copy.root))).has('b.txt')).toBe(true)
 })
+
+test('the caches of Go that an agent has put into its copy are no work, and go with it', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ '.gocache/00/a-d': 'object', '.gomodcache/a.b/c@v1.0.0/data.csv': '1' })
+  expect(copy.git('status', '--porcelain')).toBe('')
+  await app.closeAll()
+  expect([copy.has('.'), folderAt(main.home).has('trash')]).toEqual([false, false])
+})

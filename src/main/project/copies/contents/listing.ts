@@ -20,7 +20,7 @@ const MOST_ENTRIES = 5000
 const OUTPUTS = new Set(
   (
     'dist out build release .next .nuxt .svelte-kit .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
-    '.pytest_cache .mypy_cache .ruff_cache .vite target .gradle .kotlin .cxx .expo .idea .vs logs log cache .dart_tool cmakefiles'
+    '.pytest_cache .mypy_cache .ruff_cache .vite target .gradle .kotlin .cxx .expo .idea .vs logs log cache .dart_tool .gocache .gomodcache cmakefiles'
   ).split(' '),
 )
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
