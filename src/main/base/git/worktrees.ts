@@ -215,6 +215,13 @@ export async function addWorktree(repo: string, copy: string, options: readonly 
 const GONE = /\.gone-\d{13}$/
 const goneFrom = (path: string) => `${path}.gone-${Date.now()}`
 
+/** Go makes the folders of the modules that it fetches read-only. */
+async function makeWritable(folder: string): Promise<void> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const folders = entries.filter((entry) => entry.isDirectory()).map(({ parentPath, name }) => join(parentPath, name))
+  for (const each of folders) await chmod(each, 0o700)
+}
+
 /** What can't be deleted now, such as files of root, is tried again with the next worktree that goes from there. */
 async function deleteGone(repo: string, folder: string): Promise<void> {
   const common = await commonDirOf(repo)
@@ -226,7 +233,10 @@ async function deleteGone(repo: string, folder: string): Promise<void> {
     const options = { env: { GIT_INDEX_FILE: `${gone}.index` }, long: true }
     // Packages that are a link to others leave those alone. The next step tells what is left.
     if (entry.isDirectory()) await spawnGit(gone, clean, options, await guardFor(repo)).catch(() => {})
-    await rm(gone, { recursive: true, force: true }).catch((error) => console.warn(`[git] осталось ${gone}:`, error))
+    const remove = () => rm(gone, { recursive: true, force: true })
+    await remove()
+      .catch(() => makeWritable(gone).then(remove))
+      .catch((error) => console.warn(`[git] осталось ${gone}:`, error))
   }
 }
 

@@ -57,6 +57,19 @@ test.runIf(process.getuid?.())('nothing that can’t be deleted makes work of a 
   expect(main.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
+test.runIf(process.getuid?.())(
+  'modules that Go has fetched into a copy and protected leave nothing on the disk',
+  async () => {
+    const { main, app } = await openProject()
+    const copy = await app.launch('pane-a')
+    copy.write({ '.gomodcache/a.b/c@v1.0.0/go.mod': '' })
+    onTestFinished(() => void execFileSync('chmod', ['-R', 'u+w', main.home]))
+    execFileSync('chmod', ['-R', 'a-w', copy.path('.gomodcache/a.b')])
+    await app.closeAll()
+    expect(readdirSync(`${main.root}-worktrees`)).toEqual([])
+  },
+)
+
 test('of a copy that git has forgotten a release deletes no missing file', async () => {
   const { main, app } = await openProject({ 'src/a.ts': '', 'lib/a.ts': '' })
   const copy = await app.launch('pane-a')
