@@ -85,8 +85,9 @@ export async function releasableWork(
  * which nobody else could check out.
  */
 export async function workOnlyIn(paneCopy: PaneCopy): Promise<{ files: number; commits: number }> {
-  const [own, inside] = [await unreleasedWork(paneCopy, true), await workInside(paneCopy)]
-  return { files: own.files + inside.files, commits: own.commits + inside.commits }
+  const all = [await unreleasedWork(paneCopy, true), ...(await workInside(paneCopy))]
+  const sum = (amounts: number[]) => amounts.reduce((one, other) => one + other)
+  return { files: sum(all.map(({ files }) => files)), commits: sum(all.map(({ commits }) => commits)) }
 }
 
 /** Without a branch in the main folder nothing counts as released: its HEAD may be gone in a moment. */

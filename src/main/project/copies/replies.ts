@@ -147,9 +147,9 @@ export const withFound = (
   )
 
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
-function differences(released: Released, contents: ReleasedContents, failure: string): string[] {
+function differences(repo: string, released: Released, contents: ReleasedContents, failure: string): string[] {
   const { left, submodules, undone } = released
-  const { settingsInTheWay, settingsKept, packages, environments, sources, staying } = contents
+  const { settingsInTheWay, settingsKept, packages, environments, sources, repositories, staying } = contents
   const databases = [...new Set([...released.databases, ...contents.databases])]
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
@@ -198,6 +198,10 @@ function differences(released: Released, contents: ReleasedContents, failure: st
       `Новые исходники не выпущены, git игнорирует их из-за имени папки: ${named(sources)}. Если они нужны проекту, закоммить их сам (git add -f, затем git commit) и повтори start.`,
     ],
     [
+      repositories,
+      `Работа в отдельных репозиториях внутри проекта осталась только в твоей копии: ${named(repositories)}. Закоммить её там, передай новой веткой в такой же репозиторий основной папки (git push ${quoted(join(repo, repositories[0] ?? ''))} HEAD:refs/heads/<имя>) и скажи пользователю, что эту ветку надо слить.`,
+    ],
+    [
       suspected,
       `По имени похоже на секреты, поэтому не закоммичено и осталось только в твоей копии: ${named(suspected)}. Если это не секрет и нужно проекту, закоммить сам (git add -f) и повтори start. Если нужен сам секрет, а в основной папке его нет, скопируй туда этот же файл, а не создавай новый.`,
     ],
@@ -229,6 +233,7 @@ const NOTHING: ReleasedContents = {
   environments: [],
   sources: [],
   databases: [],
+  repositories: [],
   staying: [],
 }
 
@@ -248,12 +253,12 @@ export function releasedReply(
   const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
   const { takenOut, taken, undone, edits, unsent, tags = [] } = released
   const cmd = releaseCommand()
-  const differing = differences(released, beside, failure)
+  const differing = differences(repo, released, beside, failure)
   return reply(
     0,
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
-      : takenOut.length + undone.length > 0 || unreleasedBranch
+      : takenOut.length + undone.length + beside.repositories.length > 0 || unreleasedBranch
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
     unreleasedBranch &&

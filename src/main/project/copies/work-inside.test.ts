@@ -22,10 +22,10 @@ test('a folder with several repositories in which the user commits is worked in 
 })
 
 test('what an agent does in a repository inside the project keeps its copy until the user has it', async () => {
-  const { main } = await openProject({ '.gitignore': '/orders/\n' })
-  const orders = service(main, 'orders')
+  const { main: project } = await openProject({ '.gitignore': '/orders/\n' })
+  const orders = service(project, 'orders')
   orders.write({ 'main.go': 'package orders\n', 'own.go': '' })
-  const app = await startCopies(main.root)
+  const app = await startCopies(project.root)
   const unreleased = async () => (await app.requests['parallel:unreleased'](['pane-a']))[0]?.amount
   const copy = await app.launch('pane-a')
   expect(copy.read('orders/own.go')).toBe('')
@@ -37,9 +37,14 @@ test('what an agent does in a repository inside the project keeps its copy until
   own.git('add', 'new.go')
   own.git('commit', '-qm', 'новое')
   expect(await unreleased()).toEqual({ files: 0, commits: 1 })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('ГОТОВО: новых изменений нет.\n')
+  expect(text).not.toContain('Вне git')
+  const [, main = ''] = /\(git push "([^"]+)" HEAD:/.exec(text) ?? []
   await app.closeAll()
   expect(copy.has('orders/new.go')).toBe(true)
 
-  orders.git('fetch', '-q', copy.path('orders'), 'HEAD')
+  own.git('push', '-q', main, 'HEAD:refs/heads/new')
+  expect(orders.git('log', '-1', '--format=%s', 'new')).toBe('новое')
   expect(await unreleased()).toBeUndefined()
 })

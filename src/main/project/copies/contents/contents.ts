@@ -5,6 +5,7 @@ import { databaseOf, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
+import { workInside } from '../work-inside.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought, watched } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
@@ -43,6 +44,8 @@ export interface ReleasedContents {
   sources: string[]
   /** those of the main folder that the agent has otherwise */
   databases: string[]
+  /** those inside the project in which the agent has worked */
+  repositories: string[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
   staying: string[]
 }
@@ -150,7 +153,9 @@ export function createContents(calls: TreeCalls) {
       }
       const isStaying = (path: string) => !keys.includes(path) && !databases.has(databaseOf(path))
       // There may be tens of thousands of both.
-      const changed = new Set(own.filter(isStaying).flatMap(withFolders))
+      const inside = await workInside(paneCopy)
+      const isInside = (path: string) => inside.some((repository) => path.startsWith(`${repository.path}/`))
+      const changed = new Set(own.filter((path) => isStaying(path) && !isInside(path)).flatMap(withFolders))
       const data = ignored.filter((path) => changed.has(path))
       // What the user has there too, and doesn't commit, is for him to decide about.
       const sources = data.filter((path) => misnamed.has(path) && !existsSync(join(paneCopy.repo, path)))
@@ -169,6 +174,7 @@ export function createContents(calls: TreeCalls) {
         environments: await otherEnvironments(paneCopy, ignored),
         databases: [...databases],
         sources,
+        repositories: inside.filter(({ files, commits }) => files + commits > 0).map(({ path }) => path),
         staying: [...data.filter((path) => !sources.includes(path)), ...generated],
       }
     },
