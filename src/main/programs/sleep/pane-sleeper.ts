@@ -47,6 +47,8 @@ export interface PaneSleeperDeps {
   startedElsewhere(paneId: string, programs: readonly ProcessRow[], table: readonly ProcessRow[]): Promise<Processes>
   /** The pane's process holds something of the user's that would end with it. A draft that is known goes along. */
   holdsUnsaved(paneId: string, draftGoesAlong?: boolean): boolean | Promise<boolean>
+  /** The user may write to the pane's program from elsewhere, as long as it runs. */
+  hearsPhone(paneId: string): Promise<boolean>
   /** Saves the pane and ends its process, unless `undisturbed` has become false. */
   sleep(paneId: string, undisturbed: () => boolean): Promise<void>
   log(text: string): void
@@ -188,7 +190,7 @@ export class PaneSleeper {
     if (!table) return []
     const slept: string[] = []
     for (const paneId of due) {
-      const isNeeded = await this.isNeeded(table, paneId, true)
+      const isNeeded = (await this.deps.hearsPhone(paneId)) || (await this.isNeeded(table, paneId, true))
       if (!this.due().includes(paneId)) continue
       if (isNeeded) this.seenAt.set(paneId, this.deps.now())
       else if (await this.putToSleep(paneId)) slept.push(paneId)

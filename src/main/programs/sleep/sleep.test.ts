@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -223,6 +223,23 @@ test('an agent whose answer the user scrolls stays awake', async () => {
   turnWheel('\x1b[<35;5;5M') // only moves the mouse
   passIdleTime()
   expect(await sleeping.tick()).toEqual([PANE])
+})
+
+test.each([
+  { name: 'connected by hand', footer: 'for shortcuts     /rc active' },
+  { name: 'connected always', file: '.claude/settings.json', choice: true },
+  { name: 'connected always, by an earlier version', file: '.claude.json', choice: true },
+  { name: 'not connected any more', file: '.claude.json', choice: false, sleeps: true },
+])('an agent that hears the phone stays awake: $name', async ({ footer = 'hello', file, choice, sleeps = false }) => {
+  if (file) {
+    mkdirSync(join(folder, '.claude'), { recursive: true })
+    writeFileSync(join(folder, file), JSON.stringify({ remoteControlAtStartup: choice }))
+    onTestFinished(() => rmSync(join(folder, file)))
+  }
+  start(`echo '${footer}';`)
+  await shows(footer)
+  hook({ paneId: PANE, event: 'Stop', transcriptPath: '' })
+  expect(await idle()).toEqual(sleeps ? [PANE] : [])
 })
 
 test('an agent with a job in the background stays awake', async () => {
@@ -495,6 +512,7 @@ test.each([
     processTable: async () => [],
     startedElsewhere: async () => new Set(),
     holdsUnsaved: () => false,
+    hearsPhone: async () => false,
     sleep: async () => {},
     log() {},
   })
@@ -522,6 +540,7 @@ test.each([
     processTable: async () => [],
     startedElsewhere: async () => new Set(),
     holdsUnsaved: () => false,
+    hearsPhone: async () => false,
     sleep: async () => {},
     log() {},
   })

@@ -14,6 +14,7 @@ import { isShell, platform, readJsonSync, writeJsonAtomicSync } from '#shared/pl
 import { harnessOf } from '#shared/programs/harness'
 import { isMultiplexer } from '#shared/programs/terminals'
 import { PaneSleeper, RENEWAL_REST_MS, type WasThere } from './pane-sleeper.ts'
+import { hearsPhone } from './remote-control.ts'
 
 const MINUTE = 60_000
 /** How often idle panes are looked at. */
@@ -215,6 +216,7 @@ export function createSleep(deps: SleepDeps) {
       if (staysBehind || prompts.asksHuman(paneId) || harness.showsWork(paneId)) return true
       return transcript !== undefined && !existsSync(transcript)
     },
+    hearsPhone: async (paneId) => hooked.has(paneId) && hearsPhone(terminals.mirror.rows(paneId) ?? []),
     sleep,
     log: (msg) => void appendTermDebug({ ev: 'pane-sleep-error', msg }),
   })
