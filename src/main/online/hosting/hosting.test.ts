@@ -432,6 +432,24 @@ test.each([
   expect(sent.envSkipped).toEqual(replaced.map(([name, value]) => `${name} (режим разработки, вместо него ${value})`))
 })
 
+test('who keeps variables in the folder of his server reads that they stay at home', async () => {
+  const origin = project({ 'server/.env': 'STRIPE_KEY=sk_live\nPORT=3000' })
+  const files = {
+    '.env': 'PORT=3000',
+    '.gitignore': '.env',
+    'client/package.json': '{}',
+    'client/.env.production': 'PORT=3000',
+    'server/package.json': '{}',
+    'docs/.env': 'OTHER=1',
+  }
+  const told = ['все из server/.env (берутся только из .env в корне проекта)']
+  // An agent's copy has none of these files.
+  expect(await collectProject(project(files), origin)).toMatchObject({ env: { PORT: '3000' }, envSkipped: told })
+  const whole = project({ ...files, 'server/.env': 'STRIPE_KEY=sk_live' })
+  execFileSync('git', ['init', '-q', whole])
+  expect((await collectProject(whole)).envSkipped).toEqual(told)
+})
+
 const LONG_NAME = `очень/${'длинная папка/'.repeat(9)}имя.txt`
 
 test.each([true, false])('what leaves the machine (in a repository: %s)', async (inRepository) => {

@@ -46,6 +46,8 @@ export interface ProjectBundle extends Omit<ProjectSummary, 'files'> {
   secret: ReadonlySet<string>
 }
 
+const INNER_PROGRAM = /^(.+)\/(?:package\.json|requirements\.txt|pyproject\.toml)$/
+
 const OWN_ADDRESS = /^(?:localhost|127\.0\.0\.1)$/i
 /**
  * With the first, strangers would get the version for development, which shows them its errors; with the others, the
@@ -198,12 +200,14 @@ async function committedJunk(root: string, paths: readonly string[], rebuilds: b
   return foldersOf(namesIn(await runGit(root, ['ls-files', '-z', '--', ...folders], GIT).catch(() => '')))
 }
 
+const ENV_FILES = ['.env', '.env.production', '.env.local']
+
 /** A copy that an agent made by itself has none of these files: the project, `origin`, has them. */
 async function variables(root: string, origin: string) {
   const envSkipped: string[] = []
   const given = new Map<string, string>()
   const envFiles: string[] = []
-  for (const name of ['.env', '.env.production', '.env.local']) {
+  for (const name of ENV_FILES) {
     const read = (folder: string) =>
       projectText(folder, name).catch((error: unknown) => {
         if (error instanceof PathGuardError) envSkipped.push(`все из ${name} (${LEADS_OUT})`)
@@ -237,6 +241,19 @@ async function variables(root: string, origin: string) {
     envSkipped.push(`${name} (режим разработки, вместо него ${value})`)
   }
   return { env: Object.fromEntries(env), envFiles, envSkipped: [...new Set(envSkipped)] }
+}
+
+/** A server beside its pages, for one, has its variables in its own folder. Answers the files with some that `env` lacks. */
+async function innerVariables(roots: readonly string[], files: readonly string[], env: object): Promise<string[]> {
+  const found: string[] = []
+  for (const folder of new Set(files.flatMap((path) => INNER_PROGRAM.exec(path)?.[1] ?? []))) {
+    for (const path of ENV_FILES.map((name) => `${folder}/${name}`)) {
+      const texts = await Promise.all(roots.map((root) => projectText(root, path).catch(() => undefined)))
+      const names = parseDotenv(texts.find((text) => text !== undefined) ?? '').keys()
+      if ([...names].some((name) => !Object.hasOwn(env, name))) found.push(path)
+    }
+  }
+  return found
 }
 
 /**
@@ -347,5 +364,7 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   for (const path of paths) await send(path)
   bundle.files.push(...[...names].sort())
   if (bundle.files.length === 0) throw new Error('В папке нет файлов проекта')
+  const inner = await innerVariables([root, origin], bundle.files, bundle.env)
+  bundle.envSkipped.push(...inner.map((path) => `все из ${path} (берутся только из .env в корне проекта)`))
   return bundle
 }
