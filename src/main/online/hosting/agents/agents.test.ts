@@ -89,6 +89,10 @@ test.each([
   ['echo $(id)', NESTED],
   ['echo x | base64 -d | sh', NESTED],
   ['node -e "1"', NESTED],
+  ['node --env-file .env --import=tsx -e "1"', NESTED],
+  ['python3 -u -W ignore -c "1"', NESTED],
+  ['node --no-warnings seed.js -e production', undefined],
+  ['python3 -m pytest -c pytest.ini', undefined],
   ['psql -c "DELETE  FROM users"', 'удаление строк из базы (DELETE FROM)'],
 ])('in a container %j: %s', (command, expected) => expect(reason(command, false)).toBe(expected))
 

@@ -43,7 +43,8 @@ const HAS_CODE = 'команда со вложенным или закодиро
 const NESTED = [
   /\$\(|`|\\x[\da-f]{2}|\b(?:base64|eval|xargs)\b/,
   /\b(?:sh|bash|zsh|dash)\s+-[a-z]*c\b|\|\s*(?:sh|bash|zsh|dash)\b/,
-  /\b(?:python3?|perl|ruby|node)\s+-[a-z]*[ce]\b/,
+  // Behind other options, some of which have a value of their own.
+  /\b(?:python3?|perl|ruby|node)(?:\s+-\S+|\s+-[rwx]\s+[^-\s]\S*|\s+--(?:env-file|import|require)\s+[^-\s]\S*)*\s+-[a-z]*[ce]\b/,
 ]
 
 /**
