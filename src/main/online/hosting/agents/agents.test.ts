@@ -165,6 +165,19 @@ test.each([
   'curl localhost:3000/data/users.json',
 ])('%j leaves what is stored', (command) => expect(reason(command, false)).toBeUndefined())
 
+test.each([
+  ['cp /data/app.db /data/backups/monday.db', true],
+  ['cd /data && cp -p app.sqlite3 backups/', true],
+  ['cp /data/app.db* /data/backups/', false],
+  ['cp /data/app.db /data/app.db-wal /data/backups/', false],
+  ['cp /data/backups/monday.db /tmp/app.db', false],
+  ['node scripts/backup.js /data/app.db /data/backups/monday.db', false],
+])('%j: an agent reads that the copy may lack the newest records: %s', async (command, isTold) => {
+  const exec = async () => ({ timedOut: false, exitCode: 0, seconds: 1, truncated: false, output: '' })
+  const answer = await agent({ exec }).use('hosting_exec', { app: 'site', command })
+  expect(answer.includes('-wal')).toBe(isTold)
+})
+
 test('amounts, times and long texts', () => {
   expect([0, 150_000, 12_345, 100_050, undefined].map(rub)).toEqual([
     '0 ₽',

@@ -23,6 +23,7 @@ import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
 import { domainReply } from './domain-reply.ts'
 import { routerKeyTool } from './router-key.ts'
 import { serverTools } from './server-tools.ts'
+import { copiesHalf } from './stored-data.ts'
 import {
   ago,
   appFacts,
@@ -47,6 +48,9 @@ const LONGEST_EXEC_SEC = 600
 const ADDONS = ['postgres', 'redis'] as const
 
 const NOT_READY = 'Сервер ещё не подготовлен. Подготовь его (hosting_server action=prepare) и повтори.'
+
+const HALF_COPY =
+  'В копии SQLite, сделанной cp, может не быть последних записей, а то и всех: они лежат рядом, в файле с -wal на конце. Полную копию делает скрипт проекта (backup из библиотеки SQLite или VACUUM INTO), например node scripts/backup.js.'
 
 const serverArg = (args: ToolArguments) => optText(args, 'server', 100)
 const appArg = (args: ToolArguments) => asText(args, 'app', 64)
@@ -263,7 +267,8 @@ const exec: HostingTool = async ({ args, signal, service, agent, target, ask }) 
   const outcome = timedOut
     ? `Команда не уложилась в ${timeoutSec} с и прервана`
     : `Код выхода ${exitCode} за ${seconds} с`
-  return `${outcome}${truncated ? ' (вывод обрезан, показан хвост)' : ''}\n${clip(output) || '(вывода нет)'}`
+  const shown = `${outcome}${truncated ? ' (вывод обрезан, показан хвост)' : ''}\n${clip(output) || '(вывода нет)'}`
+  return copiesHalf(command) ? `${shown}\n${HALF_COPY}` : shown
 }
 
 const domain: HostingTool = async ({ args, service, target }) => {

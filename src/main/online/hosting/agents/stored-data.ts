@@ -72,3 +72,15 @@ export function losesStoredData(text: string): boolean {
     return written.map(placeOf).some(isReplaced)
   })
 }
+
+/** Whether a command copies a database that may be in use, without the file beside it that has its newest records. */
+export const copiesHalf = (text: string): boolean =>
+  commandsIn(text).some((command) => {
+    const [program = '', ...files] = command
+      .trim()
+      .split(/\s+/)
+      .filter((word) => !word.startsWith('-'))
+    const sources = files.slice(0, -1)
+    const isWhole = sources.some((file) => /(?:-wal|\*)$/.test(file))
+    return /^(?:\S*\/)?cp$/.test(program) && !isWhole && sources.some((file) => DATABASE.test(file) && !COPY.test(file))
+  })
