@@ -73,7 +73,10 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'crm/composer.json': '{ "require-dev": { "laravel/sail": "^1.26" } }',
     'site/.ddev/config.yaml': '',
   })
-  initRepo(main.path('../api'), { 'orders/pom.xml': '<artifactId>testcontainers</artifactId> flyway' })
+  initRepo(main.path('../api'), {
+    'orders/pom.xml': '<artifactId>testcontainers</artifactId> flyway',
+    'mail/package.json': '{"dependencies":{"node-cron":"4"}}',
+  })
   main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', main.path('../api'))
   main.commit({})
   // Not in git, and for several repositories.
@@ -86,6 +89,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'bin/rails db:create',
     'TOX_PARALLEL_ENV=p-',
     'миграции при запуске',
+    'Задания по расписанию',
     '~/.m2',
     'Testcontainers',
     'Платы на USB',

@@ -75,6 +75,9 @@ async function signsIn(project: string, copy: string): Promise<(sign: Sign) => b
   return (sign) => names.some((name) => SIGNS[sign].test(name))
 }
 
+/** What carries out an application's own schedule. */
+const TIMERS = 'node-cron|node-schedule|nestjs/schedule|croner|apscheduler'
+
 /** Where projects list the packages that they need, and set up Playwright. */
 const LISTS = [
   'package.json',
@@ -95,7 +98,7 @@ const TOOLS = 'laravel/sail|lint-staged|testcontainers|express|entityframework|f
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
   const lists = LISTS.map((name) => `:/*${name}`)
-  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', TOOLS, '--', ...lists]
+  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', `${TOOLS}|${TIMERS}`, '--', ...lists]
   return runGit(copy, args).catch(() => '') // git fails where it finds none
 }
 
@@ -150,6 +153,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
       'ddev',
       '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',
     ),
+    new RegExp(TIMERS, 'i').test(tools) &&
+      '- Задания по расписанию, которые приложение запускает само, в копии сработают ещё раз, рядом с пользовательскими, а почта и платежи в .env настоящие: люди получат письма дважды. На время проверки отключай такие задания.',
     '- Аккаунт, проект и кластер, выбранные в gh, gcloud, kubectl и т.п., и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--project, --context).',
     ifHas(
       'shopify',
