@@ -178,6 +178,7 @@ def start(container):
     if "strays" in words:
         files.update({name: files.get(name, "") + "x" for name in ("/bot.db", "/root/.app/a.db", "/tmp/a")})
     container.update(state="running", restarts=0, pid=None, listens=[])
+    container["logs"] += "{} starts\n".format(container["version"])
     others = (other for other in every("containers") if other["name"] != container["name"] and runs(other))
     app = container["labels"].get("yelto.app")
     if "alone" in words and any(other["labels"].get("yelto.app") == app for other in others):

@@ -107,7 +107,7 @@ lock = open("/data/lock", "w")
 fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
 print("${version}")
 time.sleep(100000)`
-  const says = async () => (await host('logs bot')).data.logs
+  const says = async () => (await host('logs bot')).data.logs.split(/^--- .+\n/m).at(-1)
   expect(await host('deploy bot', python({ 'bot.py': bot('one') }))).toMatchObject({
     data: { kind: 'worker', url: null },
   })

@@ -372,6 +372,18 @@ def receive_project(target):
     expect(await host('rollback built')).toMatchObject({ data: { source: '/home/anna/built' } })
   })
 
+  it.concurrent('what a version has printed can be read after another has taken its place', async () => {
+    const log = async (more = '') => (await host(`logs prints${more}`)).data.logs.replace(/ до .+ UTC, версия .+ /g, '')
+    await host('deploy prints', app('one', 'serve'))
+    await host('env prints --change', '{"set":{"A":"1"}}')
+    await host('deploy prints', app('two', 'serve'))
+    await host('rollback prints')
+    const end = '--- Выше журнал---\n'
+    const former = `one starts\n${end}`
+    expect(await log()).toBe(`${former}${former}two starts\n${end}one starts\n`)
+    expect(await log(' --lines 2')).toBe(`${end}one starts\n`)
+  })
+
   it.concurrent('what a program writes beside itself stays with its version', async () => {
     const files = async () => JSON.parse(await get('writes')).files
     const starts = async () => (await files())['data/starts.db']
@@ -549,9 +561,9 @@ def receive_project(target):
   it.concurrent('a version that fails leaves the former one serving', async () => {
     const faults = {
       crash: ['CRASHED', 'Error: so the test wants it\n'],
-      'relapse work': ['CRASHED', ''],
+      'relapse work': ['CRASHED', 'two starts\n'],
       unloaded: ['CRASHED', 'KeyError\n'],
-      localhost: ['LOCALHOST_ONLY', ''],
+      localhost: ['LOCALHOST_ONLY', 'two starts\n'],
       unbuildable: ['COMMAND_FAILED', expect.stringMatching(/\nnpm error: so the test wants it$/)],
     }
     await host('deploy bad', app('one', 'serve'))

@@ -8,9 +8,7 @@ from .containers import container_state, logs_tail
 from .output import VERSION
 from .proxy import CADDY_NAME
 from .state import CONFIG, check_name, load_app, read_json
-
-# The application reads the end of an answer, and would find no beginning to a longer one.
-LONGEST_LOG = 500_000
+from .written import MOST_LINES, former_log, last_lines
 
 
 def memory():
@@ -64,6 +62,6 @@ def cmd_logs(args):
     record = load_app(args.name)
     if record["kind"] == "static":
         return {"name": args.name, "logs": "У статического сайта нет журнала процесса"}
-    lines = min(max(args.lines, 1), 2000)
+    lines = min(max(args.lines, 1), MOST_LINES)
     logs = logs_tail(container_name(args.name, record["release"]), lines)
-    return {"name": args.name, "logs": logs[-LONGEST_LOG:]}
+    return {"name": args.name, "logs": last_lines(former_log(args.name) + logs, lines)}

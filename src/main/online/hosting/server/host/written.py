@@ -7,11 +7,12 @@ import re
 import shutil
 import subprocess
 import tarfile
+import time
 
 from .commands import disk_full, refused, run
-from .containers import container_state, inspect, remove_container, stop_container
+from .containers import container_state, inspect, logs_tail, remove_container, stop_container
 from .output import Failure, say
-from .state import APPS, app_path
+from .state import APPS, app_path, write_file
 
 # Programs make these anew, or would take them for a sign that they run already. Other hidden folders hold logins, and
 # LevelDB keeps its newest entries in files such as "000003.log".
@@ -39,6 +40,11 @@ OLD_FILES = ". Файлы, которые записали прежние вер
 UNFINISHED = "-new"
 # Says of an archive that its names begin at the root of the disk.
 FROM_ROOT = {"comment": "/"}
+# As much of a log as is ever asked for.
+MOST_LINES = 2000
+# The application reads the end of an answer, and would find no beginning to a longer one.
+LONGEST_LOG = 500_000
+LOG_ENDS = "--- Выше журнал до {} UTC, версия {} ---\n"
 
 
 def has_room(size=0):
@@ -206,6 +212,29 @@ def keep_written(container, facts, archive):
     return {path[len(own) :] if path.startswith(own) else "/" + path for path in kept}
 
 
+def last_lines(log, count):
+    return "\n".join(log.split("\n")[-count - 1 :])[-LONGEST_LOG:]
+
+
+def former_log(name):
+    """Of the containers before the present one."""
+    try:
+        with open(app_path(name, "former.log"), encoding="utf-8") as file:
+            return file.read()
+    except FileNotFoundError:
+        return ""
+
+
+def keep_log(name, container):
+    """Why a version has failed is often asked only once another one runs."""
+    log = logs_tail(container, MOST_LINES).rstrip("\n")
+    if not log or not has_room():
+        return
+    end = LOG_ENDS.format(time.strftime("%d.%m %H:%M", time.gmtime()), container.rpartition("-")[2])
+    log = last_lines("{}{}\n{}".format(former_log(name), log, end), MOST_LINES)
+    write_file(app_path(name, "former.log"), log, 0o600)
+
+
 def put_away(name, container):
     """Removes a container of an application, if its files can be kept, and answers their paths."""
     facts = inspect(container)
@@ -218,6 +247,7 @@ def put_away(name, container):
         remove_container(container)
         return set()
     kept = keep_written(container, facts, written_archive(name, container.rpartition("-")[2]))
+    keep_log(name, container)
     remove_container(container)
     return kept
 
