@@ -20,6 +20,7 @@ function write(project: string, files: Files) {
 
 const vite = { scripts: { start: 'vite', build: 'vite build' } }
 const next = { scripts: { start: 'next start', build: 'next build' }, dependencies: { next: '16' } }
+const migrations = { 'prisma/migrations/migration_lock.toml': '' }
 const api = (name: string) => `${name} = FastAPI()\n`
 const start = (command: string) => expect.stringContaining(`\nCMD ["sh", "-c", "exec ${command}"]\n`)
 
@@ -127,6 +128,16 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'Prisma',
     { 'package.json': { scripts: { start: 'node a' }, devDependencies: { prisma: '6' } } },
     { dockerfile: expect.stringMatching(/^FROM node:22-slim\nRUN apt-get update && .* openssl\nWORKDIR/) },
+  ],
+  [
+    'Prisma with migrations that nothing carries out',
+    { 'package.json': { scripts: { start: 'node a', migrate: 'prisma migrate deploy' } }, ...migrations },
+    { notice: expect.stringContaining('миграции Prisma не выполняются') },
+  ],
+  [
+    'Prisma with migrations at the start',
+    { 'package.json': { scripts: { prestart: 'prisma migrate deploy', start: 'node a' } }, ...migrations },
+    { notice: '' },
   ],
   [
     'tests are none',

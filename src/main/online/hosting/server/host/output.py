@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 32
+VERSION = 33
 
 writing = threading.Lock()
 

@@ -90,6 +90,13 @@ INSTALL_PYPROJECT = (
     " && pip install -r /tmp/needed; }"
 )
 
+# A script of the shell may migrate without saying so.
+MIGRATES_RE = re.compile(r"migrat|\bdb[ :]|deploy|\.sh\b")
+NOT_MIGRATED = (
+    "При запуске миграции Prisma не выполняются: новая версия может не найти в базе своих таблиц и полей. Выполните их"
+    " сейчас, а чтобы дальше это делалось само, начните скрипт start с «npx prisma migrate deploy &&»."
+)
+
 # More than any file holds that a person wrote.
 LONGEST_FILE = 400_000
 
@@ -314,6 +321,12 @@ def only_makes_styles(folder, wishes, package):
     return not any(signs_of_site) or (kind == "web" and not all(signs_of_site))
 
 
+def lacks_migrations(folder, start, scripts):
+    """Visitors would get a version whose tables are not there yet. Other tools than Prisma can also migrate from within."""
+    steps = [start, *(str(scripts.get(name)) for name in ("prestart", "start", "postinstall", "build", "postbuild"))]
+    return has(folder, "prisma/migrations/migration_lock.toml") and not MIGRATES_RE.search(" ".join(steps))
+
+
 def node_plan(folder, wishes, package):
     scripts = members(package, "scripts")
     install = wishes.get("install") or node_install(folder)
@@ -356,6 +369,7 @@ def node_plan(folder, wishes, package):
         "kind": node_kind(wishes, package),
         "port": wishes.get("port", 3000),
         "dockerfile": "\n".join(lines),
+        "notice": NOT_MIGRATED if lacks_migrations(folder, start, scripts) else "",
     }
 
 

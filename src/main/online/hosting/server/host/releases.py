@@ -356,7 +356,7 @@ def publish(record, release, folder):
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
         keys = hide_from_visitors(source, secret) if plan["runtime"] == "docker" else ""
-        notice = " ".join(filter(None, [start_release(record, release, plan, wishes), keys]))
+        notice = " ".join(filter(None, [start_release(record, release, plan, wishes), plan.get("notice"), keys]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))
