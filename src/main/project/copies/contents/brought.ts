@@ -14,6 +14,9 @@ import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
 import type { BroughtTree, Tree, TreesOutcome } from './trees.ts'
 
+/** To read a larger database twice takes seconds, each time that a pane starts. */
+const MOST_COMPARED_BYTES = 256 * 1024 * 1024
+
 /** Kept in the folder that git has for the copy, and removed with it. */
 interface BroughtFile {
   trees: BroughtTree[]
@@ -166,12 +169,15 @@ export async function lackingIn(
     if (isOldLink || (!present && !isKnown)) missing.push(tree)
   }
   const coming = new Set(missing.map(({ path }) => path))
+  const isSameInBoth = async (database: string) => {
+    const [own, twin] = [join(copy, database), join(repo, database)]
+    return ((await entryAt(own))?.size ?? 0) <= MOST_COMPARED_BYTES && (await areSameFiles(own, twin))
+  }
   const fitting: Tree[] = []
   for (const tree of missing) {
     const database = databaseOf(tree.path)
     // Beside another database than the one to which it belongs it would damage that.
-    const isWithItsOwn = coming.has(database) || (await areSameFiles(join(repo, database), join(copy, database)))
-    if (isWithItsOwn) fitting.push(tree)
+    if (coming.has(database) || (await isSameInBoth(database))) fitting.push(tree)
   }
   return isFollowing ? [...fitting, ...(await outdated(calls, { repo, copy }, brought))] : fitting
 }
