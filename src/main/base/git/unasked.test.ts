@@ -32,7 +32,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'task.css': '.sk-circle-fade-dot-animation-1 {} .task-management-overview-page {}',
     'check.ts': `if (text.includes('-----BEGIN PRIVATE KEY-----')) stop()`,
     'picture.png': Buffer.alloc(3_000_000, 1),
-    'app/assets/words.db': DATABASE,
+    'words.db': DATABASE,
     'notes.db': 'не база',
     'old.ts': `const id = '${KEY}' // и новая строка`,
     ...Object.fromEntries(ODD_NAMES.map((name) => [name, ''])),
@@ -57,7 +57,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     ...['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store'],
     ...['~$Глава 3.docx', 'текст/.~lock.Глава 3.odt#'],
   ]
-  const records = { 'shop.db': DATABASE, 'shop.db-wal': '', 'data/db.sqlite3': DATABASE }
+  const records = { 'words.db-wal': '', 'data/db.sqlite3-journal': '' }
   const withKeys = {
     'src/config.ts': `id: '${KEY}'`,
     'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`,

@@ -6,7 +6,7 @@ import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, firstBytesOf, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
-import { isOfDatabase } from './databases.ts'
+import { databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
@@ -155,10 +155,9 @@ async function reasonAgainst(dir: string, file: NewFile, original = dir): Promis
   if (areOthers) return { reason: 'ссылка наружу', ...privately }
   if (isPersonalFile(path)) return { reason: 'личные настройки', isPrivate: true }
   if (await isSecretIn(dir, path)) return { reason: 'похоже на секрет', isPrivate: true }
-  if (await isOfDatabase(dir, path)) {
-    // One that only a copy has may be what its agent was asked for.
-    return { reason: 'база данных', ...((await isOfDatabase(original, path)) && { isPrivate: true }) }
-  }
+  if (databaseOf(path) !== path) return { reason: 'база данных', isPrivate: true }
+  // Whether his own belongs into git only the user knows. One that an agent has made may be what it was asked for.
+  if (original !== dir && (await isOfDatabase(dir, path))) return { reason: 'база данных' }
   const entry = await lstat(join(dir, path)).catch(() => undefined)
   if (entry?.isSymbolicLink() && isAbsolute(await readlink(join(dir, path)))) return { reason: 'ссылка наружу' }
   file.size = entry?.size ?? 0
@@ -274,8 +273,8 @@ export const isPrivateFile = async (dir: string, path: string): Promise<boolean>
   isBuiltByDotnet(dir, path) ||
   isPersonalFile(path) ||
   (await areSkillsOfOthers(dir, path)) ||
-  (await isSecretIn(dir, path)) ||
-  isOfDatabase(dir, path)
+  databaseOf(path) !== path ||
+  isSecretIn(dir, path)
 
 /** The new files that the last commit has under names which are gone now. Held back, they would be lost by the move. */
 async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolean): Promise<Set<string>> {

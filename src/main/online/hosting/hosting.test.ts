@@ -618,7 +618,7 @@ test('what is hidden from agents alone is sent or told, as before their first co
   chmodSync(path('bot/main.py'), 0o600)
   const sent = ['[1] token.txt', 'main.py', 'service_account.json', 'shop.db', 'shop.db-wal', 'wp-config.php']
   await hidePrivateIn(root)
-  expect(git('status', '--porcelain')).toBe('')
+  expect(git('status', '--porcelain')).toBe('?? bot/shop.db')
   rmSync(path('bot/old_token.txt'))
   write({ 'bot/.gitignore': 'mine*' })
   expect(await collectProject(path('bot'))).toMatchObject({
@@ -636,9 +636,8 @@ test('what is hidden from agents alone is sent or told, as before their first co
   })
   list.end(await buffer(packProject(bundle)))
   // A site shows them to nobody.
-  await expect
-    .poll(() => secret)
-    .toEqual([...sent.filter((name) => name !== 'main.py').map((name) => `bot/${name}`), 'token.json'])
+  const hidden = sent.filter((name) => name !== 'main.py' && name !== 'shop.db')
+  await expect.poll(() => secret).toEqual([...hidden.map((name) => `bot/${name}`), 'token.json'])
 })
 
 test.each([

@@ -49,6 +49,8 @@ test.each([
   }
   serve(file, mode, 'вторая')
   const copy = await app.launch('pane-a')
+  // Else it would be missing in what he commits and sends.
+  if (how === 'new') expect(main.git('status', '--porcelain', '--', 'shop*')).toBe('?? shop.db')
   const twin = copy.path('shop.db')
   expect(recordsIn(twin)).toEqual(['первая', 'вторая'])
 

@@ -4,7 +4,6 @@ import {
   BESIDE_DATABASE,
   gitList,
   ignoredAmong,
-  isOfDatabase,
   isPrivateFile,
   rulesFor,
   topLevelOf,
@@ -62,16 +61,11 @@ const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
 export const showSources = (repo: string): Promise<void> =>
   includeInGit(repo, LOCAL_HEADING, async (line) => !(await isPrivateFile(repo, pathOf(line))))
 
-/**
- * The whole paths of files with secrets, and of databases, that git ignores by no rule of the user's, but only by the
- * application's own.
- */
+/** The whole paths of files with secrets that git ignores by no rule of the user's, but only by the application's own. */
 export async function hiddenSecrets(dir: string): Promise<string[]> {
+  const lines = (await linesBelow(dir, LOCAL_HEADING)).filter((line) => isSecretFile(pathOf(line)))
+  if (lines.length === 0) return []
   const top = await topLevelOf(dir)
-  const lines: string[] = []
-  for (const line of await linesBelow(dir, LOCAL_HEADING)) {
-    if (isSecretFile(pathOf(line)) || (await isOfDatabase(top, pathOf(line)))) lines.push(line)
-  }
   const rules = await rulesFor(top, lines.map(pathOf))
   return rules.flatMap(({ source, rule, path }) =>
     source.endsWith('info/exclude') && lines.includes(rule) ? join(top, path) : [],
