@@ -93,6 +93,14 @@ test.each([
   expect(panesOf(place)?.[0]?.cwd).toBe(paneCwd)
 })
 
+test('a session that began further down in a copy of the project is one of its own', async () => {
+  const folder = '/work/a-worktrees/p-1/web'
+  fakeBridge({ parallelPlaceToGoOn: async () => ({ folder, project: '/work/a/web' }) })
+  setUp(workspace('a'))
+  expect(await open('claude', { cwd: folder, conversationId: '' })).toEqual({ ok: true, warnings: [] })
+  expect(panesOf('a')).toMatchObject([{ cwd: folder }])
+})
+
 test.each([
   ['/work/a-worktrees/gone', '/work/a', undefined, []],
   ['/work/x-worktrees/gone/web', '/work/x/web', '/work/x/web', [expect.stringContaining('в своей папке /work/x/web')]],

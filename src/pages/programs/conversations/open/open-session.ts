@@ -68,7 +68,8 @@ export async function placeFor({ cwd: began }: Pick<SessionListRow, 'cwd'>, work
   const workspaceAt = (place: string) => open.find(({ root }) => sameFolder(root, place))
   const target = workspaceAt(folder) ?? workspaceAt(project)
   if (target) return sameFolder(folder, target.root) ? { target } : { target, cwd: folder }
-  if (folderKey(folder).startsWith(`${folderKey(workspace.root)}/`)) return { target: workspace, cwd: folder }
+  const isWithin = (place: string) => folderKey(place).startsWith(`${folderKey(workspace.root)}/`)
+  if (isWithin(folder) || isWithin(project)) return { target: workspace, cwd: folder }
   // He may have copied the project, and would look for the new work in vain.
   const hint = `Беседа продолжится в своей папке ${folder}, а не в «${workspace.name}».`
   return { target: workspace, cwd: folder, hint }
