@@ -85,13 +85,7 @@ export async function wholly(dir: string, commit: string, step: () => Promise<un
   }
 }
 
-/**
- * Runs a step of git in an agent's copy. Where that replaces a database, what the former one has left beside it goes too: the
- * new one would take it for its own.
- */
-export async function withoutFormerRecords<T>(copy: string, step: () => Promise<T>): Promise<T> {
-  const stood = await lastCommitOf(copy)
-  const answer = await step()
+async function removeFormerRecords(copy: string, stood: string): Promise<void> {
   const changed = [...(await differences(copy, stood, await lastCommitOf(copy))).keys()]
   const beside = changed.flatMap((path) => BESIDE_DATABASE.map((part) => path + part))
   const present = beside.filter((path) => databaseOf(path) !== path && existsSync(join(copy, path)))
@@ -100,6 +94,19 @@ export async function withoutFormerRecords<T>(copy: string, step: () => Promise<
     // Windows refuses while a server of the agent's runs.
     if (!tracked.includes(path)) await rm(join(copy, path), { force: true }).catch(() => {})
   }
+}
+
+/**
+ * Runs a step of git in an agent's copy. Where that replaces a database, what the former one has left beside it goes too: the
+ * new one would take it for its own.
+ */
+export async function withoutFormerRecords<T>(copy: string, step: () => Promise<T>): Promise<T> {
+  const stood = await lastCommitOf(copy)
+  const answer = await step()
+  // The step is done, and must not pass for one that has failed.
+  await removeFormerRecords(copy, stood).catch((error) =>
+    console.warn(`[git] records of a former database in ${copy}:`, error),
+  )
   return answer
 }
 
