@@ -124,23 +124,26 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   const { id } = (await service.servers())[0]!
   const first = project('first/web', {
     'index.html': 'first',
-    '.env': 'STRIPE=test\nAPI=http://localhost:8000\nURL=http://shop.test',
+    '.env': 'STRIPE=test\nAPI=http://localhost:8000\nURL=http://shop.test\nAPP_DEBUG=true',
   })
   const other = project('other/web', { 'index.html': 'other' })
   const { app } = await service.deploy({ serverId: id, root: first })
   const shown = async () => (await server.get(new URL(app.url!).hostname)).text
-  await service.appEnv(id, 'web', { set: { STRIPE: 'live' } })
+  await service.appEnv(id, 'web', { set: { STRIPE: 'live', APP_DEBUG: 'true' } })
   await expect(service.deploy({ serverId: id, root: other })).rejects.toThrow(
     `На сервере уже есть приложение web: оно из папки ${realpathSync(first)}.`,
   )
   expect(await shown()).toBe('first')
-  expect(await service.deploy({ serverId: id, root: first })).toMatchObject({
+  const again = await service.deploy({ serverId: id, root: first })
+  expect(again).toMatchObject({
     envKeys: ['API', 'URL'],
-    envKept: ['STRIPE'],
+    envKept: ['APP_DEBUG', 'STRIPE'],
     notice: expect.stringMatching(/ведут на ваш компьютер.*: API, URL\./),
   })
+  // Who looks for a fault there must not read that strangers no longer see its errors.
+  expect(again).not.toHaveProperty('left')
   expect((await server.run(['cat', '/srv/yelto/apps/web/env'])).stdout).toBe(
-    'API=http://localhost:8000\nSTRIPE=live\nURL=http://shop.test\n',
+    'API=http://localhost:8000\nAPP_DEBUG=true\nSTRIPE=live\nURL=http://shop.test\n',
   )
   progress = []
   // Variables that weren't to be sent are no leftovers.

@@ -239,7 +239,7 @@ export function createPublishing(deps: PublishingDeps) {
     // A new server takes minutes, in which the work on the project goes on.
     const project = await openProject(root)
     try {
-      const { files, bytes, env, envFiles, envSkipped, left } = project.summary
+      const { files, bytes, env, envFiles, left } = project.summary
       for (const each of contentsOf(project.summary)) if (!contents.includes(each)) line(each)
       const given = syncEnv === false ? [] : Object.keys(env)
       let kept: string[] = []
@@ -257,6 +257,9 @@ export function createPublishing(deps: PublishingDeps) {
         const advice = 'Лишние удалите у приложения в «Переменных»'
         line(`Остались переменные прошлых публикаций: ${former.join(', ')}. ${advice}`)
       }
+      // Some were to get another value there, which wasn't sent or which the server hasn't taken.
+      const isUnchanged = (name = '') => Object.hasOwn(env, name) && !names.includes(name)
+      const envSkipped = project.summary.envSkipped.filter((each) => !isUnchanged(each.split(' ')[0]))
       const missing = [...left]
       if (envSkipped.length > 0 && syncEnv !== false) missing.push(`переменные ${envSkipped.join(', ')}`)
       if (envSkipped.length > 0) line(`Не перенесены переменные: ${envSkipped.join(', ')}`)
