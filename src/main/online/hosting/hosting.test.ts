@@ -423,6 +423,7 @@ test.each([
     'APP_ENV=local\nRAILS_ENV=test',
     { APP_ENV: 'local', RAILS_ENV: 'test' },
   ],
+  ['of CodeIgniter', 'spark', 'CI_ENVIRONMENT = development', { CI_ENVIRONMENT: 'production' }],
   ['of Flask', 'app.py', 'FLASK_DEBUG=True', { FLASK_DEBUG: 'false' }],
 ])('strangers do not get the version for development of a site %s', async (_, file, variables, env) => {
   const sent = await collectProject(project({ [file]: 'x', '.env': variables }))

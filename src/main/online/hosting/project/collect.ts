@@ -66,6 +66,7 @@ type Replacements = Readonly<Record<string, Readonly<Record<string, string>>>>
  */
 const FOR_STRANGERS: Replacements = {
   APP_DEBUG: { true: 'false', 1: '0' },
+  CI_ENVIRONMENT: { development: 'production' },
   FLASK_DEBUG: { true: 'false', 1: '0' },
   FLASK_ENV: { development: 'production' },
   RAILS_ENV: { development: 'production' },
