@@ -85,7 +85,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
   const text = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
   const there = [
     'composer run dev',
-    'RefreshDatabase',
+    'впиши её в phpunit.xml',
     'bin/rails db:create',
     'TOX_PARALLEL_ENV=p-',
     'миграции при запуске',

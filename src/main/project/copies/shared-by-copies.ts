@@ -174,7 +174,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ),
     ifHas(
       'laravel',
-      '- Тесты Laravel с RefreshDatabase удаляют все таблицы базы, которую видят. Если в phpunit.xml и .env.testing не sqlite :memory:, создай свою, запускай с DB_DATABASE=<её имя>, а потом удали её. Там, где база указана в phpunit.xml через <server …>, переменная не действует.',
+      '- Тесты Laravel с RefreshDatabase удаляют все таблицы базы, которую видят, в том числе позже, когда их запустит пользователь или проверка задачи. Если ни phpunit.xml, ни .env.testing не называют тестовую базу, сначала впиши её в phpunit.xml, лучше sqlite :memory:. Если там другая, она общая: создай свою, запускай с DB_DATABASE=<её имя>, а потом удали её. Там, где база указана в phpunit.xml через <server …>, переменная не действует.',
     ),
     ifHas(
       'rails',
