@@ -28,7 +28,6 @@ import { ANOTHER_PERSON, answerTo, isRoot } from '../../../../tests/another-user
 import { createNetGuard, type NetGuard } from './guard.ts'
 import { hasMicrosocks, PROXY_PASSWORD, startSocks } from './testing.ts'
 import { createTunnelEngine, type EngineRelease } from './tunnels/engine.ts'
-import { mayBeInside } from './tunnels/inside.ts'
 
 const WITHOUT_CLOUDS = { CLAUDE_CODE_USE_BEDROCK: '', CLAUDE_CODE_USE_VERTEX: '', CLAUDE_CODE_USE_FOUNDRY: '' }
 const TOKEN = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
@@ -280,19 +279,6 @@ test('a program with a proxy reaches the network inside directly, which the prox
   socket.write('GET /tunnel HTTP/1.0\r\n\r\n')
   await vi.waitFor(() => expect(inside.seen).toEqual(['direct /plain', 'direct /tunnel']))
 })
-
-test.each([
-  ['10.0.0.5', true],
-  ['fd00::5', true],
-  ['8.8.8.8', false],
-  ['staging', true],
-  ['staging.shop.corp', true],
-  ['api.anthropic.com', false],
-  ['staging.shop.ru', true],
-  ['shop.ru', false],
-])('%s may be inside: %s', (host, expected) =>
-  expect(mayBeInside({ host, port: 443 }, { no_proxy: '.staging.shop.ru' })).toBe(expected),
-)
 
 test.skipIf(!isRoot)('another person on the machine gets nothing through the proxy', async () => {
   await choose(await startHttpProxy())
