@@ -70,6 +70,10 @@ export async function projectFolder({ cwd, gitBranch }: ChatMeta): Promise<strin
   return isTaskWorktree(cwd, gitBranch) ? commonDirOf(cwd).then(dirname, () => cwd) : cwd
 }
 
+/** The path as Claude Code has it in its rules, also under Windows. */
+const inRules = (path: string) =>
+  path.replace(/^([a-z]):/i, (_, disk) => `/${disk.toLowerCase()}`).replaceAll('\\', '/')
+
 /**
  * Writes the files with which the chat's program starts. The caller releases the session when the program is gone.
  * `project`: the chat's `projectFolder`; `trusted`: whether the program takes its settings.
@@ -88,6 +92,8 @@ export async function prepareLaunch(
   const isOfTask = isTaskWorktree(cwd, meta.gitBranch)
   // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
   if (isOfTask) deny.push('EnterWorktree')
+  // There a failed check has left its reports. Asked for each, the user would find the task waiting for him.
+  const allow = isOfTask ? [`Read(/${inRules(dirname(cwd))}/check-*/**)`] : []
   const isClaude = engine === 'claude' && !readOnly
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
@@ -132,6 +138,7 @@ export async function prepareLaunch(
       },
       permissions: {
         ...(!readOnly && untrustedDirs.length > 0 && { additionalDirectories: untrustedDirs }),
+        ...(!readOnly && allow.length > 0 && { allow }),
         ...(!readOnly && deny.length > 0 && { deny }),
       },
     }).filter(([, part]) => Object.keys(part).length > 0)

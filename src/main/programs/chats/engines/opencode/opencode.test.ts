@@ -158,6 +158,15 @@ test.each([
 })
 
 test.each([
+  ['/p-worktrees/check-0123456789ab/test-results/*', true],
+  ['/p-worktrees/other/*', false],
+  ['/p/check-0123456789ab/*', false],
+])('the agent of a task reads what its failed check has left without asking: %s %s', (detail, allowed) => {
+  const asked = { kind: 'tool', toolName: 'external_directory', detail, title: '' } as const
+  expect(isAllowed(asked, { cwd: '/p-worktrees/task' })).toBe(allowed)
+})
+
+test.each([
   [['src/a.ts', '.gitignore'], {}, true],
   [['.git/config'], {}, false],
   [['src/a.ts', '.OpenCode/plugin/a.js'], {}, false],

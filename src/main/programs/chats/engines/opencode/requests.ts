@@ -1,8 +1,10 @@
+import { dirname, relative } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { mayStartPrograms } from '#main/base/trust'
 import { objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 import type { PermissionDecision, PermissionSubject } from '#shared/programs/chats'
+import { isTaskWorktree } from '#shared/project/git'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { answerList, type Fields, isOwnTool, optionsIn, reasonOf, recordOnly, textsOf } from '../fields.ts'
 import type { Client } from './client.ts'
@@ -39,22 +41,31 @@ export const questionAsked = ({ questions }: Fields): Asked => ({
 })
 
 const READS = ['read', 'glob', 'grep', 'list', 'lsp', 'skill', 'todowrite']
+
+type Rights = Partial<Pick<ChatEngineConfig, 'permissionMode' | 'addDirs' | 'cwd'>>
+
+/** Beside a task's copy lies that of its check, with the reports of what has failed. */
+const isOfCheck = (cwd: string, path: string) => isTaskWorktree(relative(dirname(cwd), path).split(/[\\/]/)[0] ?? '')
+
 /** Comes before every other request about a file outside the chat's folder; the patterns are such as `/place/src/*`. */
-const isInPlaces = ({ toolName, detail = '' }: Asked, places: readonly string[]): boolean =>
+const isInPlaces = ({ toolName, detail = '' }: Asked, { addDirs = [], cwd = '' }: Rights): boolean =>
   toolName === 'external_directory' &&
-  detail.split('\n').every((pattern) => places.some((place) => isInside(place, pattern.replace(/\*+$/, ''))))
+  detail.split('\n').every((pattern) => {
+    const path = pattern.replace(/\*+$/, '')
+    return isOfCheck(cwd, path) || addDirs.some((place) => isInside(place, path))
+  })
 
 /**
  * OpenCode itself knows no modes and asks for everything. One question about a project reads dozens of its files, and an
  * agent that works unattended would wait for nothing.
  */
-export function isAllowed(asked: Asked, config: Pick<ChatEngineConfig, 'permissionMode' | 'addDirs'>): boolean {
-  const { permissionMode: mode, addDirs = [] } = config
+export function isAllowed(asked: Asked, config: Rights): boolean {
+  const { permissionMode: mode } = config
   if (asked.kind !== 'tool') return false
   if (mode === 'bypassPermissions' || isOwnTool(asked.toolName)) return true
   const { toolName, detail = '' } = asked
   const isPlainEdit = toolName === 'edit' && !detail.split('\n').some(mayStartPrograms)
-  return READS.includes(toolName) || (mode === 'acceptEdits' && isPlainEdit) || isInPlaces(asked, addDirs)
+  return READS.includes(toolName) || (mode === 'acceptEdits' && isPlainEdit) || isInPlaces(asked, config)
 }
 
 /**
