@@ -83,7 +83,7 @@ const freshCopy = (
   'Тесты ради проверки не удаляй и не отключай: если им не хватает времени, напиши об этом.'
 
 /** Playwright itself then advises to test the server that is there. */
-const IS_TAKEN = /EADDRINUSE|address already in use|is already used/i
+const IS_TAKEN = /EADDRINUSE|address already in use|is already used|\bport (?:\d+ )?(?:is|was) already in use/i
 const HOW_TO_FREE_PORT =
   ' Порты там общие с пользователем. Если порт занят его сервером, не включай reuseExistingServer и подобное: проверялся бы его код. ' +
   `Пусть тесты сами берут свободный порт, а если так нельзя, попроси пользователя освободить этот и закончи ответ строкой «${ASKS_USER}».`

@@ -25,6 +25,6 @@ export function warnOfSharedLogins(panes: Panes, place: TabPlace, address: strin
   if (isThere || !others.some(isBeside)) return
   noteForAgent(
     tab,
-    `${hostname} открыт и у человека или другого агента, а cookie у вас общие, на всех портах: вход и выход здесь собьют вход там. Чтобы войти или выйти, открой вкладку со своими cookie: browser_tabs (action open, isolated true)`,
+    `${hostname} открыт и у человека или другого агента, а cookie у вас общие, на всех портах: вход и выход здесь могут сбить вход там. Чтобы войти другим пользователем или на своём сервере, открой вкладку со своими cookie: browser_tabs (action open, isolated true)`,
   )
 }
