@@ -86,14 +86,15 @@ const SESSION = /(?:^|\/)(?:\.auth\/[^/]+|auth|cookies|storage-?state)\.json$/i
 const SAVED_SESSION =
   /"(?:cookies|origins)":\s{0,9}\[\s{0,9}\{|^\s{0,9}\[\s{0,9}\{(?=[^}]{0,9999}"domain":)(?=[^}]{0,9999}"value":)/
 
-/** The file's name says that it holds passwords or keys. Of some, `isHarmless` tells by the text that they don't. */
-export function isSecretFile(path: string): boolean {
-  if (SESSION.test(path)) return true
+function hasSecretName(path: string): boolean {
   const name = tellingName(path)
   if (name === KEY_FOR_TRIALS) return false
   if (passwordExpectedIn(path) || isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES)) return true
   return SECRET_WORD.test(name) && DATA.test(name) && !PAPER.test(name)
 }
+
+/** The file's name says that it holds passwords or keys. Of some, `isHarmless` tells by the text that they don't. */
+export const isSecretFile = (path: string): boolean => SESSION.test(path) || hasSecretName(path)
 
 const PUBLIC_HALF =
   /^(?:[^-]*-----BEGIN (?:CERTIFICATE|(?:[A-Z]+ )?PUBLIC KEY)-----[\w+/=\s]+-----END [A-Z ]+-----)+\s*$/
@@ -111,7 +112,7 @@ export function passwordsIn(path: string, text: string): string[] {
 
 /** The name says that the file may hold secrets, and its text that it certainly doesn't. */
 export function isHarmless(path: string, text: string): boolean {
-  if (SESSION.test(path)) return !SAVED_SESSION.test(text)
+  if (SESSION.test(path) && !hasSecretName(path)) return !SAVED_SESSION.test(text)
   if (isForLogin(path)) return passwordsIn(path, text).length === 0
   if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   if (isOneOf(tellingName(path), SECRETS_OR_PROGRAMS)) return text.startsWith('#!')

@@ -356,6 +356,10 @@ test.each([
   expect([isSecretFile(path), isHarmless(path, saved), isHarmless(path, other)]).toEqual([true, false, true])
 })
 
+test('the password of a test account is a secret also beside the logins that tests have saved', () => {
+  expect(isHarmless('e2e/.auth/credentials.json', '{"user": "buyer", "password": "Zima2024"}')).toBe(false)
+})
+
 test("a stranger's settings with a megabyte of blanks don't hold anybody up", () => {
   const blanks = ' '.repeat(1_000_000)
   expect([`${blanks}!`, `${blanks}registry = x`].map((text) => isHarmless('.npmrc', text))).toEqual([false, true])
