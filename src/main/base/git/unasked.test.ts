@@ -28,6 +28,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     '.claude/skills/x/SKILL.md': '',
     'design/tokens.json': '{}',
     'build/new.js': '',
+    'web/test-results/page.tsx': '',
     'android/app/debug.keystore': 'x',
     'task.css': '.sk-circle-fade-dot-animation-1 {} .task-management-overview-page {}',
     'check.ts': `if (text.includes('-----BEGIN PRIVATE KEY-----')) stop()`,
@@ -64,7 +65,13 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'note.txt': PEM,
     'by-powershell.txt': Buffer.from(`\uFEFF${KEY}\r\n`, 'utf16le'),
   }
-  const outputs = ['node_modules/x/index.js', 'web/node_modules/y.js', 'web/dist/out.js', 'e2e/allure-results/a.webm']
+  const outputs = [
+    'node_modules/x/index.js',
+    'web/node_modules/y.js',
+    'web/dist/out.js',
+    'e2e/allure-results/a.webm',
+    'e2e/test-results/cart/a.png',
+  ]
   repo.write({ ...fits, ...withKeys, ...records, 'web/page.ts': '' })
   repo.write(Object.fromEntries([...secrets, ...personal, ...outputs].map((name) => [name, 'x'])))
   repo.write({ 'film.bin': Buffer.alloc(9_000_000) })
@@ -90,6 +97,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     ...Object.fromEntries(Object.keys(withKeys).map((path) => [path, 'внутри ключ, токен или пароль'])),
     'web/dist/': 'похоже на сборку',
     'e2e/allure-results/': 'отчёты тестов',
+    'e2e/test-results/': 'отчёты тестов',
     'film.bin': 'больше 8 МБ',
     'nested/': 'отдельный репозиторий',
     home: 'ссылка наружу',

@@ -34,9 +34,18 @@ const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
-/** Of Playwright and Allure: each run of the tests writes them anew, with pictures and films. */
-const isTestReport = (folder: string) =>
-  /(?:^|\/)(?:allure-(?:results|report)|playwright-report|blob-report|test-results)\/$/i.test(folder)
+const TEST_REPORT = /(?:^|\/)(?:allure-(?:results|report)|playwright-report|blob-report|(test-results))\/$/i
+const SOURCE = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|py|rb|php|cs|java|kt|go|dart)$/i
+/**
+ * Of Playwright and Allure: each run of the tests writes them anew, with pictures and films. A site may have a page of the last
+ * name, though, and then its sources lie there.
+ */
+function isTestReport(dir: string, folder: string): boolean {
+  const found = TEST_REPORT.exec(folder)
+  if (!found?.[1]) return found !== null
+  const place = join(dir, folder)
+  return existsSync(place) && !readdirSync(place).some((name) => SOURCE.test(name))
+}
 
 /** .NET builds into both, beside the project's file. Elsewhere people may have sources of theirs there. */
 function isOutputOfDotnet(folder: string): boolean {
@@ -95,7 +104,7 @@ function* foldersOf(path: string): Generator<string> {
 async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]): Promise<NewFile[]> {
   const roots = new Set(named.filter((path) => path.endsWith('/')))
   const isOutput = (folder: string) =>
-    isOutputFolder(posix.basename(folder)) || isTestReport(folder) || isOutputOfDotnet(join(dir, folder))
+    isOutputFolder(posix.basename(folder)) || isTestReport(dir, folder) || isOutputOfDotnet(join(dir, folder))
   const outputs = new Set([...roots].filter(isOutput))
   const files: NewFile[] = []
   const take = (path: string) => {
@@ -117,7 +126,7 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
   for (const path of outputs) {
     const areDependencies = isDependencyFolder(posix.basename(path))
     const isPrivate = areDependencies || isOutputOfDotnet(join(dir, path))
-    const made = isTestReport(path) ? 'отчёты тестов' : 'похоже на сборку'
+    const made = TEST_REPORT.test(path) ? 'отчёты тестов' : 'похоже на сборку'
     left.push({ path, reason: areDependencies ? 'зависимости' : made, ...(isPrivate && { isPrivate }) })
   }
   return files
