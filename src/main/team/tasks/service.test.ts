@@ -82,15 +82,18 @@ test('a failed check goes back to the agent until the repairs are used up, and t
   expect((await service.afterChanges(input.id)).repairing).toEqual(new Set())
 })
 
-test('the agent finds the screenshots of a failed check until its turn has ended', async () => {
+test('the agent finds the screenshots of a failed check until its turn has ended, also one that was cut off', async () => {
   const project = taskProject()
-  const { service, until, prompts } = taskService(project, () => prompts.length > 1 && NO_END)
+  const turns = [{}, { status: 'error', error: 'Лимит исчерпан.' }, NO_END]
+  const { service, until, prompts } = taskService(project, () => turns[prompts.length - 1])
   const check = quality('mkdir test-results && echo снимок > test-results/cart.txt && false')
   const { id } = await service.create(taskInput(project.root, { quality: check }))
   await service.start(id)
-  const { workspace } = await until(id, ({ status }) => status === 'running' && prompts.length > 1)
+  await until(id, ({ status }) => status === 'paused' && prompts.length === 2)
+  await service.start(id)
+  const { workspace } = await until(id, ({ status }) => status === 'running' && prompts.length === 3)
   await withGitWrite(project.root, async () => {}) // behind whatever removes a candidate
-  const [, folder = ''] = /лежат в (\S+):/.exec(prompts[1] ?? '') ?? []
+  const [, folder = ''] = /лежат в (\S+):/.exec(prompts[2] ?? '') ?? []
   expect(folderAt(folder).read('test-results/cart.txt')).toBe('снимок\n')
   await service.stop(id)
   const copies = [basename(workspace!.worktree)]

@@ -309,14 +309,17 @@ export class TaskTurns {
       const outcome: TaskPatch = { usage, result: said, turnId: undefined, outages: undefined }
       // What doesn't count takes the place of no earlier answer.
       const failed: TaskPatch = { ...outcome, result: record.result ?? said }
-      const pauseFor = (error: string) => this.records.note(record, 'paused', error, { ...failed, error })
+      const pauseFor = (error: string, more: TaskPatch = {}) =>
+        this.records.note(record, 'paused', error, { ...failed, error, ...more })
       if (event.status !== 'ok') {
         const failure = event.error || 'Ход остановлен или не завершён'
         // In its chat, by the user: that is no failure of which he must hear.
         if (isStopped) {
           await this.records.note(record, await standsAfter(record), failure, { ...failed, cutOff: true })
         } else {
-          const paused = await pauseFor(failure)
+          // It may go on with the same order, which names what the failed check has left.
+          const { candidate, checks } = record
+          const paused = await pauseFor(failure, checks ? {} : { candidate })
           await this.waitOut({ ...paused, outages: record.outages }, event.failure)
         }
         return
