@@ -263,6 +263,16 @@ test('a release names what git ignores and only the copy has, a folder as a whol
   )
 })
 
+/** Root may read everything, and Windows knows no such files. */
+test.runIf(process.getuid?.())('a release names data that only its container may read', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'redis/\n' })
+  main.write({ 'redis/dump.rdb': 'раз' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'redis/dump.rdb': 'новое' })
+  chmodSync(copy.path('redis/dump.rdb'), 0)
+  expect((await app.ask('pane-a', 'start')).text).toContain('осталось только в твоей копии: redis.')
+})
+
 test('an agent hears when Terraform would build elsewhere from the main folder than it has planned', async () => {
   const { main, app } = await openProject({ '.gitignore': '**/.terraform/*\n' })
   const backend = (config: object) => JSON.stringify({ version: 3, backend: { type: 's3', config } })

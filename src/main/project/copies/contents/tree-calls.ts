@@ -58,17 +58,22 @@ export interface Places {
 /** The changed files that the main folder hasn't got in the same state; with `wanted` only those of such paths. */
 function onlyInCopy({ repo, copy }: Places, watched: readonly Watched[], wanted?: RegExp): string[] {
   const back = movePaths(copy, repo)
-  // Of a folder only some files may be wanted.
-  return changedIn(copy, watched, !wanted).filter((path) => {
-    if (wanted && !wanted.test(path)) return false
-    const [own, main] = [copy, repo].map((root) => lstatSync(join(root, path), { throwIfNoEntry: false }))
-    if (!own?.isFile() || !main?.isFile()) return true
-    // What a tool generates there may name its own folder.
-    if (Math.max(own.size, main.size) <= MOST_BYTES_WITH_PATHS) {
-      return !back(readFileSync(join(copy, path))).equals(readFileSync(join(repo, path)))
+  const isSame = (path: string) => {
+    const places = [join(copy, path), join(repo, path)] as const
+    const [own, main] = places.map((place) => lstatSync(place, { throwIfNoEntry: false }))
+    if (!own?.isFile() || !main?.isFile()) return false
+    try {
+      // What a tool generates there may name its own folder.
+      if (Math.max(own.size, main.size) <= MOST_BYTES_WITH_PATHS) {
+        return back(readFileSync(places[0])).equals(readFileSync(places[1]))
+      }
+      return own.size === main.size && haveSameContent(...places)
+    } catch {
+      return false // only the container can read it that has written it
     }
-    return own.size !== main.size || !haveSameContent(join(copy, path), join(repo, path))
-  })
+  }
+  // Of a folder only some files may be wanted.
+  return changedIn(copy, watched, !wanted).filter((path) => (!wanted || wanted.test(path)) && !isSame(path))
 }
 
 /** What such a folder has otherwise than that of the main folder: packages with their versions, and generated folders. */
