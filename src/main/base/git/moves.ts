@@ -131,6 +131,14 @@ export async function pastUntouched(dir: string, commit: string, step: () => Pro
   }
 }
 
+/** Git rebases only where nothing at all is loose, not even what a tool has written anew in its own way. */
+export async function restoreUntouched(dir: string): Promise<void> {
+  const untouched = await untouchedIn(dir, await looseFiles(dir))
+  if (untouched.size === 0) return
+  const input = [...untouched].join('\0')
+  await runGit(dir, [...SAFE_WRITE, 'checkout-index', '-q', '-u', '-f', '-z', '--stdin'], { input, long: true })
+}
+
 /** Takes a checkout and its branch to another commit. Rejects for a loose edit in a file that would change. */
 export function moveTo(dir: string, commit: string): Promise<void> {
   const move = () => runGit(dir, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })

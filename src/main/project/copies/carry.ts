@@ -11,6 +11,7 @@ import {
   gitList,
   moveTo,
   pastUntouched,
+  restoreUntouched,
   runAsAuthor,
   runGit,
   SAFE_WRITE,
@@ -125,6 +126,7 @@ async function replay(paneCopy: PaneCopy, tip: string, since: string, save: () =
   if (await gitLine(copy, ['rev-list', '--merges', '-n', '1', `${since}..HEAD`, '--'])) return false
   paneCopy.isReplaying = true
   await save()
+  await restoreUntouched(copy)
   const fits = await runAsAuthor(copy, [...REBASE, '--onto', tip, since]).then(
     () => true,
     () => false,

@@ -202,6 +202,19 @@ test('an agent hears of nothing taken out where a new lock file is too long to l
   expect([code, text]).toEqual([0, expect.not.stringContaining('убрали')])
 })
 
+test('commits of the agent stay his own after a rebase of the user’s, whatever a tool has written anew in the copy', async () => {
+  const types = (folder: string) => `/// <reference types="next" />\nimport "./${folder}/types/routes.d.ts";\n`
+  const { main, app } = await openProject({ 'next-env.d.ts': types('.next') })
+  main.commit({ 'b.txt': '' }, 'его')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'one.txt': '' }, 'раз')
+  copy.commit({ 'two.txt': '' }, 'два')
+  copy.write({ 'next-env.d.ts': types('.next/dev') })
+  main.git('commit', '-q', '--amend', '-m', 'его, иначе', LONG_AGO)
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(subjects(main)).toEqual(['два', 'раз', 'его, иначе', 'начало'])
+})
+
 test('after a pull with rebase the agent resolves only what it has changed since, and one commit is its result', async () => {
   const { main, app } = await openProject({ 'price.txt': 'price 1\n', 'draft.txt': '' })
   main.git('config', 'merge.ff', 'only')
