@@ -47,8 +47,16 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
 })
 
 test.each([
-  ['all of them for an ordinary project', { 'package.json': '{ "lint-staged": {} }', 'compose.yml': '' }, false],
-  ['the file with the rest', { 'compose.yml': '', 'app/pom.xml': '', 'app/pubspec.yaml': '' }, true],
+  [
+    'all of them for an ordinary project',
+    { 'package.json': '{ "lint-staged": "^16.1.0" }', 'compose.yml': '', '.nvmrc': '' },
+    false,
+  ],
+  [
+    'the file with the rest',
+    { 'compose.yml': '', 'app/pom.xml': '', 'app/pubspec.yaml': '', 'go.mod': '', 'manage.py': '' },
+    true,
+  ],
 ])('on Windows the instructions for Codex leave room on its command line, and hold %s', async (_, files, isLong) => {
   const { main, app } = await openProject(files)
   for (const key of ['name', 'email']) main.git('config', `user.${key}`, 'x')
@@ -102,6 +110,17 @@ test('of what agents share, each hears what its project has, in whatever folder 
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
 })
 
+test('an agent hears how to get its edits back only from a lint-staged that takes those of others', async () => {
+  const { main, app } = await openProject()
+  const heard: boolean[] = []
+  for (const version of ['~15.2.10', '^16.1.0']) {
+    main.commit({ 'package.json': `{ "devDependencies": { "lint-staged": "${version}" } }` })
+    const { extras } = await app.launch(`pane-${heard.length}`)
+    heard.push(readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes('lint-staged до 15.3'))
+  }
+  expect(heard).toEqual([true, false])
+})
+
 test('an agent hears how its commits get the number of the user’s task where a hook takes it from the branch', async () => {
   const { main, app } = await openProject()
   const hear = async (paneId: string) => {
@@ -109,9 +128,11 @@ test('an agent hears how its commits get the number of the user’s task where a
     const told = /коммить в ветке.*/.exec(readFileSync(copy.extras.promptFiles?.plain ?? '', 'utf8'))?.[0] ?? ''
     return { copy, steps: [...told.matchAll(/git ((?:switch -c|checkout -B) [\w/-]*)/g)].map(([, step = '']) => step) }
   }
-  main.write({ '.husky/_/.gitignore': '*', '.husky/_/commit-msg': '' })
+  main.write({ '.husky/_/.gitignore': '*', '.husky/commit-msg': 'npx --no -- commitlint --edit "$1"' })
   main.git('config', 'core.hooksPath', '.husky/_')
   expect((await hear('pane-a')).steps).toEqual([])
+  main.write({ '.husky/prepare-commit-msg': 'npx jira-prepare-commit-msg "$1"' })
+  expect((await hear('pane-a')).steps).toHaveLength(2)
   main.git('config', '--unset', 'core.hooksPath')
   const number = '$(git branch --show-current | grep -oiE "[a-z]+-[0-9]+")'
   main.hook('prepare-commit-msg', `said=$(cat "$1"); echo "[${number}] $said" > "$1"`)
@@ -837,11 +858,9 @@ test('an agent in a worktree of the user’s hears what it shares with all other
   const [claude, codex] = [await app.launch('pane-a', { cwd }), await app.launch('pane-b', { cwd, agent: 'codex' })]
   const texts = [readFileSync(claude.extras.promptFiles?.plain ?? '', 'utf8'), codex.extras.configOverrides.join()]
   expect(texts).toEqual(texts.map(() => expect.stringContaining('git stash не используй')))
-  const [first, second] = texts.map((text) => /docker compose up запускай с -p ([^:]+)/.exec(text)?.[1])
+  const [first, second] = texts.map((text) => /docker compose up, run и down — только с -p ([^,]+)/.exec(text)?.[1])
   expect(first).toMatch(/^p-/)
   expect([second, 'feat']).not.toContain(first)
-  expect(texts[0]).toContain(`убери: docker compose -p ${first} down`)
-  expect(texts[0]).toContain(`docker compose -p ${first} run --rm, а не в уже запущенном контейнере`)
 })
 
 test('where git tracks the servers and settings, new servers and plugins reach a worktree beside them', async () => {

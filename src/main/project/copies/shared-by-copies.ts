@@ -49,7 +49,6 @@ const SIGNS = {
   golangci: /^\.golangci\.\w+$/,
   phones:
     /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
-  messageHooks: /^(?:prepare-)?commit-msg$/,
   boards:
     /^(?:platformio\.ini|.*\.(?:ino|ioc|uvprojx|ewp)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
 }
@@ -62,10 +61,7 @@ const ALL_FILES = ['--no-literal-pathspecs', 'ls-files', '--recurse-submodules',
 async function signsIn(project: string, copy: string): Promise<(sign: Sign) => boolean> {
   // Without a file of its own a project gets that of the folder above from Compose.
   const above = namesIn(dirname(project)).filter((name) => SIGNS.docker.test(name))
-  const hooks = await hooksDirOf(project).catch(() => '')
-  // There Husky has one for each occasion, and those of the project lie beside that folder.
-  const ownHooks = basename(hooks) === '_' ? [] : namesIn(hooks)
-  const found = new Set([...above, ...ownHooks, ...namesIn(project)])
+  const found = new Set([...above, ...namesIn(project)])
   // Some are known by a folder, such as .ddev.
   const look = (path: string) => {
     for (const name of path.split('/').slice(-2)) found.add(name)
@@ -73,6 +69,23 @@ async function signsIn(project: string, copy: string): Promise<(sign: Sign) => b
   await eachRecord(copy, ALL_FILES, look).catch(() => {})
   const names = [...found]
   return (sign) => names.some((name) => SIGNS[sign].test(name))
+}
+
+/** By what a hook is known to go by the branch's name. Most only judge the message, or keep commits out of main. */
+const BRANCH_HOOKS = {
+  'prepare-commit-msg': /branch|symbolic-ref|abbrev-ref|jira|ticket|issue/i,
+  'commit-msg': /branch|symbolic-ref|abbrev-ref|jira/i,
+  'pre-commit': /branch-name/i,
+}
+
+async function hooksReadBranch(project: string): Promise<boolean> {
+  const hooks = await hooksDirOf(project).catch(() => '')
+  // There Husky has one for each occasion, and those of the project lie beside that folder.
+  const folder = basename(hooks) === '_' ? dirname(hooks) : hooks
+  const found = Object.entries(BRANCH_HOOKS).map(async ([name, sign]) =>
+    sign.test(await readFile(join(folder, name), 'utf8').catch(() => '')),
+  )
+  return (await Promise.all(found)).includes(true)
 }
 
 /** What carries out an application's own schedule. */
@@ -92,8 +105,11 @@ const LISTS = [
   'playwright*.config.*',
 ]
 
+/** Only in versions that take each other's stash. */
+const LINT_STAGED = 'lint-staged": *"[^0-9"]*([0-9]|1[0-4]|15\\.[0-2])\\.'
+
 /** With `webServer` Playwright starts the project's server. In the configuration that it comes with that is a comment. */
-const TOOLS = 'laravel/sail|lint-staged|testcontainers|express|entityframework|flyway|liquibase|^[[:space:]]*webServer'
+const TOOLS = `laravel/sail|${LINT_STAGED}|testcontainers|express|entityframework|flyway|liquibase|^[[:space:]]*webServer`
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
@@ -110,9 +126,10 @@ const isHidden = (folder: string) => /[\\/]\./.test(folder)
  * what stands for it here.
  */
 export async function sharedByCopies(name: string, project: string, copy: string): Promise<string> {
-  const [uses, tools, firebase, compose, goWorkspace] = await Promise.all([
+  const [uses, tools, readBranch, firebase, compose, goWorkspace] = await Promise.all([
     signsIn(project, copy),
     toolsIn(copy),
+    hooksReadBranch(project),
     firebaseHints(project, copy),
     composeAbove(project, copy),
     goWorkspaceFor(copy),
@@ -120,24 +137,22 @@ export async function sharedByCopies(name: string, project: string, copy: string
   const ifHas = (sign: Sign, text: string) => (uses(sign) ? text : '')
   const withWorker =
     uses('laravel') || uses('rails')
-      ? ' Его запускают и bin/dev, composer run dev: вместо них поднимай только сервер и сборку.'
+      ? ' Обработчик запускают и bin/dev, composer run dev: вместо них поднимай только сервер и сборку.'
       : ''
   const sketch = sketchOf(project)
   const lines = [
-    `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, настройки проекта (.env и т.п.) ведут к ним же. Без просьбы базу не сбрасывай и не пересоздавай, кэш в Redis не очищай, чужие процессы и контейнеры не останавливай. Миграции и тесты с базой пробуй на отдельной: её адрес, как и свой порт, передавай в команде переменными, которые читает проект, а не через .env, и сначала проверь, что команда видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: из общей их берёт обработчик пользователя со старым кодом, а твой взял бы чужие.${withWorker}`,
+    `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, и .env ведёт к ним же. Без просьбы не сбрасывай и не пересоздавай базу, не очищай Redis, не останавливай чужие процессы и контейнеры. Миграции и тесты с базой пробуй на отдельной: её адрес, как и свой порт, передавай в самой команде переменными, которые читает проект, и сначала проверь, что она видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: в общей ты и обработчик пользователя возьмёте задания друг друга.${withWorker}`,
     /entityframework|flyway|liquibase/i.test(tools) &&
       '- Если проект применяет миграции при запуске сам (Migrate() в .NET, Flyway, Liquibase), на отдельной базе запускай и приложение, и тесты. Её адрес не записывай и в dotnet user-secrets: они общие.',
-    '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: проверяй на своём (для WordPress — wp server), из своей папки и на свободном порту.',
-    '- git stash не используй: он один на все копии проекта, и ты возьмёшь чужие правки. Отложить свои можно коммитом.',
+    '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: запусти свой (для WordPress — wp server) из своей папки на свободном порту.',
+    '- git stash не используй: он один на все копии, и ты возьмёшь чужие правки. Свои откладывай коммитом.',
     /lint-staged/i.test(tools) &&
       '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
-    ifHas(
-      'messageHooks',
-      '- Хуки проекта могут брать номер задачи из имени ветки или проверять это имя. Поэтому коммить в ветке, названной по правилам проекта (git switch -c feature/SHOP-412-…), посмотри git log -1 и вернись с коммитами на прежнюю: git checkout -B <её имя>. Номер не выдумывай: он в имени ветки основной папки или у пользователя.',
-    ),
+    readBranch &&
+      '- Хуки проекта берут номер задачи из имени ветки или проверяют это имя. Поэтому коммить в ветке, названной по правилам проекта (git switch -c feature/SHOP-412-…; если не даёт песочница — yelto/SHOP-412-…), посмотри git log -1, вернись с коммитами на прежнюю (git checkout -B <её имя>) и удали новую. Номер не выдумывай: он в имени ветки основной папки или у пользователя.',
     ifHas(
       'docker',
-      `- docker compose up запускай с -p ${name}: иначе он может подменить контейнеры пользователя. Тесты и команды проекта — через docker compose -p ${name} run --rm, а не в уже запущенном контейнере пользователя (exec): в нём обычно основная папка проекта. Свои контейнеры, когда они больше не нужны, убери: docker compose -p ${name} down, но без -v: тома могут быть общими.`,
+      `- docker compose up, run и down — только с -p ${name}, иначе подменишь контейнеры пользователя. Тесты и команды проекта запускай через run --rm, а не через exec в его контейнере: там обычно код основной папки. Свои контейнеры потом убери: down без -v (тома могут быть общими).`,
     ),
     uses('docker') &&
       /laravel\/sail/i.test(tools) &&
@@ -148,21 +163,21 @@ export async function sharedByCopies(name: string, project: string, copy: string
     /testcontainers/i.test(tools) &&
       '- Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.',
     /webServer/i.test(tools) &&
-      '- Playwright с webServer молча проверяет сервер, который уже отвечает на его порту, то есть код пользователя. Запускай тесты с CI=1 (тогда он об этом скажет) и на свободном порту: через переменную, которую читает конфиг, или временный конфиг поверх него.',
+      '- Playwright с webServer молча проверяет сервер, который уже отвечает на его порту, то есть код пользователя. Запускай тесты с CI=1 (тогда он об этом скажет) и на свободном порту: через переменную или временный конфиг.',
     ifHas(
       'ddev',
       '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',
     ),
     new RegExp(TIMERS, 'i').test(tools) &&
-      '- Задания по расписанию, которые приложение запускает само, в копии сработают ещё раз, рядом с пользовательскими, а почта и платежи в .env настоящие: люди получат письма дважды. На время проверки отключай такие задания.',
-    '- Аккаунт, проект и кластер, выбранные в gh, gcloud, kubectl и т.п., и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--project, --context).',
+      '- Задания по расписанию, которые приложение запускает само, на время проверки отключай: иначе они сработают и у тебя, и у пользователя, а почта и платежи в .env настоящие.',
+    '- Аккаунт, проект и кластер в gh, gcloud, kubectl и т.п. и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--project, --context).',
     ifHas(
       'shopify',
       '- Магазин Shopify тоже называй в команде (--store). Вместо shopify theme dev, который заменит пробную тему пользователя, — theme push --unpublished --theme <имя>.',
     ),
     ifHas(
       'nodeVersion',
-      `- Если node не той версии, что в .nvmrc, проект под неё не подстраивай, а выбери нужную для одной команды: ${howToChooseNode()}.`,
+      `- Если node не той версии, что в .nvmrc, не меняй проект, а выбери нужную для одной команды: ${howToChooseNode()}.`,
     ),
     /express/i.test(tools) &&
       isHidden(copy) &&
@@ -170,7 +185,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ifHas('node', '- npm link не запускай: он подменит код пользователя и в других проектах.'),
     ifHas(
       'python',
-      '- Окружения вне проекта (conda, ~/.virtualenvs) тоже общие. Проект туда не ставь (pip install -e): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на код своей.',
+      '- Окружения вне проекта (conda, ~/.virtualenvs) тоже общие. Не ставь туда проект (pip install -e): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на свой.',
     ),
     ifHas(
       'laravel',

@@ -53,7 +53,7 @@ test('a task goes from its request to the merge of exactly what was checked', as
   expect(project.read('hello.txt')).toBe('Привет\n')
   expect(project.git('rev-parse', 'HEAD^2')).toBe(project.git('rev-parse', `yelto/task-${input.id}`))
   const copy = `t-${input.id.replaceAll('-', '').slice(0, 12)}`
-  expect(prompts[0]).toMatch(new RegExp(`git stash не используй:.*compose up запускай с -p ${copy}:`, 's'))
+  expect(prompts[0]).toMatch(new RegExp(`git stash не используй:.*compose up, run и down — только с -p ${copy},`, 's'))
   await vi.waitFor(() => expect(readdirSync(`${project.root}-worktrees`)).toEqual([copy]))
   const refs = project.git('for-each-ref', '--format=%(refname) %(objectname)', 'refs/yelto').split('\n')
   expect(refs).toEqual([expect.stringMatching(`^refs/yelto/retained-candidates/check-[0-9a-f]{12} ${project.head()}$`)])
