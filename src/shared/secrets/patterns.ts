@@ -94,8 +94,8 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
 /** Tokens that their services begin in a way of their own. Where names in code begin so too, the rest has no "_". */
 const TOKEN_FORMS = [
   /github_pat_\w{22}\w*/,
-  // GitLab's, for people, runners, clusters and so on.
-  /gl(?:pat|dt|rtr?|cbt|ptt|agent|ft|imt|soat|oas)-[\w-]{20}[\w-]*/,
+  // GitLab's, for people, runners, clusters and so on. Addresses of news about a football club have "-glimt-" too.
+  /gl(?:imt-\w{20}\w*|(?:pat|dt|rtr?|cbt|ptt|agent|ft|soat|oas)-[\w-]{20}[\w-]*)/,
   /(?:GOCSPX-|dckr_pat_|figd_|ya29\.|hvs\.|xapp-\d-|pypi-AgE)[\w-]{20}[\w-]*/,
   /(?:npm|hf|gsk|r8|ntn|lin_api|whsec|sbp|shpat|do[opr]_v1)_[A-Za-z\d]{30}[A-Za-z\d]*/,
   /(?:xai|pplx)-[A-Za-z\d]{40}[A-Za-z\d]*/,

@@ -122,6 +122,7 @@ test.each([
 test.each([
   `glptt-${x(40)}`,
   `glagent-${x(50)}`,
+  `glimt-${x(31)}`,
   `hf_${x(34)}`,
   `gsk_${x(52)}`,
   `xai-${x(80)}`,
@@ -129,9 +130,8 @@ test.each([
   `SG.${x(22)}.${x(43)}`,
   `y0_${x(55)}`,
 ])('a token is known by its form alone: %s', (token) => {
-  expect(maskSecrets(`ключ ${token}, hf_hub_download_with_retries_and_more`)).toBe(
-    `ключ ${'•'.repeat(12)}, hf_hub_download_with_retries_and_more`,
-  )
+  const names = 'hf_hub_download_with_retries_and_more, /news/bodo-glimt-beats-manchester-city'
+  expect(maskSecrets(`ключ ${token}, ${names}`)).toBe(`ключ ${'•'.repeat(12)}, ${names}`)
 })
 
 test.each([
