@@ -677,7 +677,8 @@ export async function moveBesideSame(
     // What he has chosen for his next commit would go.
     if (!change || inIndex.has(path)) continue
     const [before, after] = change
-    if (idOf(await standingAt(repo, path)) !== idOf(after) && !(await isBuiltIn(repo, path))) continue
+    const isOwnBuild = after !== '' && (await isBuiltIn(repo, path)) // git would remove it
+    if (!isOwnBuild && idOf(await standingAt(repo, path)) !== idOf(after)) continue
     staged.coming.push(indexEntry(commit, path, after))
     staged.stayed.push(indexEntry(commit, path, before))
   }

@@ -335,15 +335,15 @@ export async function discardMergeCandidate(workspace: TaskWorkspace, candidate:
 }
 
 /**
- * Files in the way of a merge that are nobody's work: those that git takes for changed as soon as it has written them, and,
- * in a task's copy, what its set-up has added.
+ * Files in the way of a merge that somebody has made. Nobody has those that git takes for changed as soon as it has written
+ * them, and, in a task's copy, what its set-up has added.
  */
-async function isNobodysWork(project: string, files: readonly string[], edits: readonly string[]): Promise<boolean> {
+async function workAmong(project: string, files: readonly string[], edits: readonly string[]): Promise<string[]> {
   const { ref } = await standOf(project)
   const kinds = isTaskCopy(project, ref) ? [' M', '??'] : [' M']
   const entries = await looseEntries(project, '--ignore-submodules=all')
   const left = new Set(entries.filter(({ letters }) => kinds.includes(letters)).map(({ path }) => path))
-  return files.every((file) => left.has(file) && !edits.includes(file))
+  return files.filter((file) => !left.has(file) || edits.includes(file))
 }
 
 /** Merges where git has refused to, if nobody's work is in the way. */
@@ -358,9 +358,10 @@ async function mergePast(project: string, failure: unknown, merge: () => Promise
     )
   }
   if (files.length === 0) throw failure
-  if (!(await isNobodysWork(project, files, edits))) {
+  const own = await workAmong(project, files, edits)
+  if (own.length > 0) {
     throw new Error(
-      `Слияние заменило бы ваши файлы, которых нет в Git: ${named(files)}. Они не изменены: уберите их из проекта или из ветки задачи и повторите проверку.`,
+      `Слияние заменило бы ваши файлы, которых нет в Git: ${named(own)}. Они не изменены: уберите их из проекта или из ветки задачи и повторите проверку.`,
     )
   }
   const aside = await mkdtemp(join(project, '.yelto-aside-'))

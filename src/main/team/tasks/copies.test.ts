@@ -227,6 +227,26 @@ test('a thesis that the user has built since stops no merge, and he keeps his ow
   project.write({ 'main.pdf': '\0автор' })
   await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
   expect([project.has('5.tex'), project.read('main.pdf')]).toEqual([true, '\0автор'])
+
+  const next = await createTaskWorkspace(project.root, randomUUID())
+  const copy = folderAt(next.worktree)
+  copy.git('rm', '-q', 'main.pdf')
+  copy.git('commit', '-q', '-m', 'не для git')
+  const merged = acceptMergeCandidate(next, await prepareMergeCandidate(next))
+  await expect(merged).rejects.toThrow(/незакоммиченные изменения.*: main\.pdf\.$/)
+  expect(project.read('main.pdf')).toBe('\0автор')
+})
+
+test('of the files in the way of a merge the user hears only of his own', async () => {
+  const types = (folder: string) => `/// <reference types="next" />\nimport "./${folder}/types/routes.d.ts";\n`
+  const project = taskProject({ 'next-env.d.ts': types('.next') })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(workspace.worktree).commit({ 'next-env.d.ts': `${types('.next')}//\n`, 'new.md': 'агент' })
+  const own = { 'next-env.d.ts': types('.next/dev'), 'new.md': 'моё' }
+  project.write(own)
+  const merged = acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  await expect(merged).rejects.toThrow('ваши файлы, которых нет в Git: new.md.')
+  expect(Object.keys(own).map(project.read)).toEqual(Object.values(own))
 })
 
 test('what a filter keeps out of git stays in the user’s files when a task is merged', async () => {
