@@ -1,5 +1,6 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { firstBytesOf } from '#shared/platform'
 
 /** Some ten thousand files. Reading more here would hold up the keys: git does it in a process of its own. */
 const MOST_BYTES = 1024 * 1024
@@ -67,6 +68,12 @@ async function visitPlainFiles(gitDir: string, visitIn: (index: Buffer) => Visit
   if (!entry?.isFile() || entry.size > MOST_BYTES) return false
   const index = await readFile(file).catch(() => undefined)
   return index !== undefined && readIndex(index, visitIn(index))
+}
+
+/** How many files git tracks there, whatever the form of its index. */
+export async function trackedIn(gitDir: string): Promise<number> {
+  const header = await firstBytesOf(join(gitDir, 'index'), HEADER).catch(() => undefined)
+  return header?.length === HEADER ? header.readUInt32BE(8) : 0
 }
 
 /** The names of the files in the index that are asked for, each of a conflict as often as it has sides. */

@@ -24,7 +24,7 @@ export { ownerOf, requireOwnRepository } from './ownership.ts'
 export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'
 export { HOW_TO_PULL } from './push.ts'
 export { placesOf, reflogOf } from './reflog.ts'
-export { commitsOnlyIn, ownRepositoriesIn, repositoriesIn } from './repositories-inside.ts'
+export { commitsOnlyIn, repositoriesIn, servicesIn } from './repositories-inside.ts'
 export {
   authorshipOf,
   type BranchTip,

@@ -14,11 +14,11 @@ import {
   headOf,
   obstacleTo,
   ownerOf,
-  ownRepositoriesIn,
   prefixOf,
   projectTopOrNone,
   reflogOf,
   sayLeftOut,
+  servicesIn,
   tipOf,
   withGitTurn,
   worktreesDirOf,
@@ -81,8 +81,8 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
  * them. Empty for all others.
  */
 export async function whyOfSeveral(root: string): Promise<string> {
-  const inside = await ownRepositoriesIn(root)
-  return inside.length > 1 ? `внутри папки свои репозитории (${namedFiles(inside)})` : ''
+  const inside = await servicesIn(root)
+  return inside.length > 0 ? `внутри папки свои репозитории (${namedFiles(inside)})` : ''
 }
 
 /** Why the panes of a workspace can get no copies; empty when they can. */

@@ -3,7 +3,8 @@ import { initRepo, type TestFolder } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
 
 /** Cloned into the project, which ignores it. */
-const service = (project: TestFolder, name: string) => initRepo(project.path(name), { 'main.go': 'package main\n' })
+const service = (project: TestFolder, name: string) =>
+  initRepo(project.path(name), { 'main.go': 'package main\n', 'go.mod': '', 'a.go': '' })
 
 test('a folder with several repositories in which the user commits is worked in directly', async () => {
   const { main, app } = await openProject({ '.gitignore': '/orders/\n/services/\n/llama.cpp/\n' })
@@ -17,6 +18,10 @@ test('a folder with several repositories in which the user commits is worked in 
   const reason = 'внутри папки свои репозитории (orders, services/payments)'
   expect((await app.view('pane-b'))?.noCopy).toEqual({ reason, failed: false })
   expect(await app.requests['parallel:obstacle'](main.root)).toBe(reason)
+  // With more code of its own it is the project, and these lie beside that.
+  const code = Object.fromEntries(Array.from({ length: 9 }, (_, at) => [`src/${at}.ts`, '']))
+  main.commit(code)
+  expect(await app.requests['parallel:obstacle'](main.root)).toBe('')
   // Work that was begun goes on where it is.
   expect((await app.launch('pane-a')).root).not.toBe(main.root)
 })
