@@ -80,6 +80,8 @@ export async function commitsOnlyIn(repo: string, other: string): Promise<number
   const tips = ['--all', ...((await headOf(repo)) ? ['HEAD'] : [])]
   const unsent = await runGit(repo, ['rev-list', ...tips, '--not', '--remotes', '--'])
   if (!unsent) return 0
+  // The user may have removed it.
+  if (!(await isClone(other))) return unsent.trim().split('\n').length
   const found = await runGit(other, ['cat-file', '--batch-check'], { input: unsent })
   return found.match(/ missing$/gm)?.length ?? 0
 }

@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { initRepo, type TestFolder } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
@@ -48,6 +49,9 @@ test('what an agent does in a repository inside the project keeps its copy until
   const [, main = ''] = /\(git push "([^"]+)" HEAD:/.exec(text) ?? []
   await app.closeAll()
   expect(copy.has('orders/new.go')).toBe(true)
+  renameSync(orders.root, `${orders.root}-moved`)
+  expect(await unreleased()).toEqual({ files: 0, commits: 2 })
+  renameSync(`${orders.root}-moved`, orders.root)
 
   own.git('push', '-q', main, 'HEAD:refs/heads/new')
   expect(orders.git('log', '-1', '--format=%s', 'new')).toBe('новое')
