@@ -51,7 +51,8 @@ export const HOW_TO_NAME =
 async function hasNeighbours(copy: string): Promise<boolean> {
   const around = dirname(copy)
   const isRepository = (name: string) =>
-    lstatSync(join(around, name), { throwIfNoEntry: false })?.isSymbolicLink() === true && existsSync(join(around, name, '.git'))
+    lstatSync(join(around, name), { throwIfNoEntry: false })?.isSymbolicLink() === true &&
+    existsSync(join(around, name, '.git'))
   return (await goWorkspaceFor(copy)) !== '' || namesIn(around).some(isRepository)
 }
 

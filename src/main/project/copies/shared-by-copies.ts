@@ -2,9 +2,10 @@
 // start, and in a task with each turn: so it hears only of what the project has.
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import { eachRecord, goWorkspaceFor, hooksDirOf, runGit } from '#main/base/git'
 import { isInside, namesIn, platform } from '#shared/platform'
+import { escapeRegExp } from '#shared/programs/settings'
 import { firebaseHints } from './firebase.ts'
 
 /** Of the project's version, for one command. On Windows nvm knows only one version at a time, for all projects. */
@@ -19,9 +20,15 @@ export function sketchOf(project: string): string {
   return existsSync(join(project, `${name}.ino`)) ? name : ''
 }
 
+/** Whether it builds or mounts the folder. Many a project has the name of a database or an image. */
+function composes(text: string, folder: string): boolean {
+  const path = escapeRegExp(folder.replaceAll(sep, '/'))
+  return new RegExp(String.raw`(?:[.}]/|\b(?:build|context|dockerfile|source):\s*["']?)${path}(?![\w-])`).test(text)
+}
+
 /**
- * The file that Compose takes for a copy from the folders above it, where that has none and this one names the project: what is built
- * and mounted by it is the main folder. `folder`: in the copy.
+ * The file that Compose takes for a copy from the folders above it, where that has none and this one names the project's
+ * folder: what is built and mounted by it is the main one. `folder`: in the copy.
  */
 export async function composeAbove(project: string, copy: string, folder = copy): Promise<string> {
   for (let at = folder; ; at = dirname(at)) {
@@ -29,7 +36,7 @@ export async function composeAbove(project: string, copy: string, folder = copy)
     if (!name && dirname(at) !== at) continue
     if (!name || isInside(copy, at)) return ''
     const text = await readFile(join(at, name), 'utf8').catch(() => '')
-    return text.includes(basename(project)) ? join(at, name) : ''
+    return composes(text, relative(at, project)) || text.includes(project) ? join(at, name) : ''
   }
 }
 
