@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
 import { goWorkspaceFor } from './go-workspace.ts'
 import { runGitWithHooks } from './runner.ts'
@@ -31,6 +31,10 @@ test('in a worktree Go gets the list of modules above the project with the workt
   )
   expect(copy.git('status', '--porcelain')).toBe('')
   expect(await goWorkspaceFor(main.root)).toBe('')
+  vi.stubEnv('GOWORK', 'off')
+  expect(await goWorkspaceFor(copy.root)).toBe('')
+  vi.unstubAllEnvs()
+  expect(await goWorkspaceFor(copy.root)).not.toBe('')
   copy.write({ 'go.work': 'go 1.22.0\n' })
   expect(await goWorkspaceFor(copy.path('tools'))).toBe('')
 })

@@ -16,6 +16,7 @@ const foldersAbove = (folder: string): string[] =>
 const hasList = (folder: string) => existsSync(join(folder, NAME))
 
 async function makeFor(folder: string): Promise<string> {
+  if (process.env.GOWORK === 'off') return '' // the user has the list for his editor alone
   const real = await realpath(folder)
   const { top = '', gitDir = '', common = '' } = (await placeAround(real)) ?? {}
   if (gitDir === common) return ''
