@@ -94,6 +94,7 @@ export {
 export {
   authorIn,
   changedEntries,
+  changedInCopied,
   conflictedFiles,
   conflictsIn,
   filesOf,

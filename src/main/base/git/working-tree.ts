@@ -17,18 +17,17 @@ const FALLBACK_IDENTITY = { 'user.name': 'YeltoCode', 'user.email': 'yeltocode@l
 /** For commands that write files. Where the user has turned this on, git throws away what is loose in submodules too. */
 export const SAFE_WRITE = ['-c', 'submodule.recurse=false'] as const
 
-/** Every path that differs from the last commit, with git's two letters for it. A folder ends with a slash. */
-export async function looseEntries(dir: string, ...options: string[]) {
-  const records = await gitList(dir, [
-    'status',
-    '--porcelain',
-    '-z',
-    '--untracked-files=all',
-    '--no-renames',
-    ...options,
-  ])
+const STATUS = ['status', '--porcelain', '-z', '--untracked-files=all', '--no-renames']
+/** By the rest of what it notes of a file, git would take each copied one for changed, and read it whole. */
+const BY_TIME_AND_SIZE = ['-c', 'core.trustctime=false', '-c', 'core.checkStat=minimal']
+
+async function entriesBy(dir: string, status: readonly string[]) {
+  const records = await gitList(dir, status)
   return records.map((record) => ({ letters: record.slice(0, 2), path: record.slice(3) }))
 }
+
+/** Every path that differs from the last commit, with git's two letters for it. A folder ends with a slash. */
+export const looseEntries = (dir: string, ...options: string[]) => entriesBy(dir, [...STATUS, ...options])
 
 /** All files that git tracks in a working tree. */
 export const filesOf = async (repo: string): Promise<string[]> =>
@@ -243,12 +242,18 @@ export async function untouchedIn(
   return new Set((await Promise.all(found)).flat())
 }
 
-/** The loose entries that somebody has made. */
-export async function changedEntries(dir: string, ...options: string[]) {
-  const entries = await looseEntries(dir, ...options)
+async function withoutUntouched(dir: string, entries: Awaited<ReturnType<typeof looseEntries>>) {
   const untouched = await untouchedIn(dir, entries)
   return entries.filter(({ path }) => !untouched.has(path))
 }
+
+/** The loose entries that somebody has made. */
+export const changedEntries = async (dir: string, ...options: string[]) =>
+  withoutUntouched(dir, await looseEntries(dir, ...options))
+
+/** The same in a repository whose folder was copied as a whole, with the times of its files. */
+export const changedInCopied = async (dir: string) =>
+  withoutUntouched(dir, await entriesBy(dir, [...BY_TIME_AND_SIZE, ...STATUS]))
 
 /** Writes those of the files that are missing, as the index has them. Fails for the others. */
 export const writeMissing = (dir: string, paths: readonly string[]): Promise<string> =>

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { changedEntries, commitsOnlyIn, isSameIn, repositoriesIn } from '#main/base/git'
+import { changedInCopied, commitsOnlyIn, isSameIn, repositoriesIn } from '#main/base/git'
 import { isThere } from '#shared/platform'
 import { broughtInto } from './contents/brought.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -24,7 +24,7 @@ export async function workInside({ repo, copy }: PaneCopy): Promise<WorkInside[]
     if (!tree) continue
     const [own, main] = [join(copy, path), join(repo, path)]
     const work = { path, files: 0, commits: await commitsOnlyIn(own, main) }
-    for (const { path: file } of await changedEntries(own)) {
+    for (const { path: file } of await changedInCopied(own)) {
       const entry = await entryAt(join(own, file))
       const isChanged = entry
         ? Math.floor(entry.ctimeMs) > tree.at && !(await isSameIn(main, own, file))
