@@ -236,9 +236,9 @@ test.each([
     writeFileSync(join(folder, file), JSON.stringify({ remoteControlAtStartup: choice }))
     onTestFinished(() => rmSync(join(folder, file)))
   }
+  // No hook reports: the agent may have outlived the application, and ended its turn before that was back.
   start(`echo '${footer}';`)
   await shows(footer)
-  hook({ paneId: PANE, event: 'Stop', transcriptPath: '' })
   expect(await idle()).toEqual(sleeps ? [PANE] : [])
 })
 

@@ -216,7 +216,10 @@ export function createSleep(deps: SleepDeps) {
       if (staysBehind || prompts.asksHuman(paneId) || harness.showsWork(paneId)) return true
       return transcript !== undefined && !existsSync(transcript)
     },
-    hearsPhone: async (paneId) => hooked.has(paneId) && hearsPhone(terminals.mirror.rows(paneId) ?? []),
+    async hearsPhone(paneId) {
+      const isClaude = output.launches().some(([id, { agent }]) => id === paneId && agent === 'claude')
+      return isClaude && hearsPhone(terminals.mirror.rows(paneId) ?? [])
+    },
     sleep,
     log: (msg) => void appendTermDebug({ ev: 'pane-sleep-error', msg }),
   })
