@@ -436,14 +436,14 @@ test.each([
 test('who keeps variables in the folder of his server reads that they stay at home', async () => {
   const origin = project({ 'server/.env': 'STRIPE_KEY=sk_live\nPORT=3000' })
   const files = {
-    '.env': 'PORT=3000',
+    '.env': 'PORT=3000\nNODE_ENV=development',
     '.gitignore': '.env',
     'client/package.json': '{}',
-    'client/.env.production': 'PORT=3000',
+    'client/.env.production': 'PORT=3000\nNODE_ENV=development',
     'server/package.json': '{}',
     'docs/.env': 'OTHER=1',
   }
-  const told = ['все из server/.env (берутся только из .env в корне проекта)']
+  const told = ['NODE_ENV (режим разработки)', 'все из server/.env (берутся только из .env в корне проекта)']
   // An agent's copy has none of these files.
   expect(await collectProject(project(files), origin)).toMatchObject({ env: { PORT: '3000' }, envSkipped: told })
   const whole = project({ ...files, 'server/.env': 'STRIPE_KEY=sk_live' })

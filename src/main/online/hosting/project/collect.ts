@@ -244,14 +244,18 @@ async function variables(root: string, origin: string) {
   return { env: Object.fromEntries(env), envFiles, envSkipped: [...new Set(envSkipped)] }
 }
 
-/** A server beside its pages, for one, has its variables in its own folder. Answers the files with some that `env` lacks. */
-async function innerVariables(roots: readonly string[], files: readonly string[], env: object): Promise<string[]> {
+/** A server beside its pages, for one, has its variables in its own folder. Answers the files with any but `known` ones. */
+async function innerVariables(
+  roots: readonly string[],
+  files: readonly string[],
+  known: ReadonlySet<string>,
+): Promise<string[]> {
   const found: string[] = []
   for (const folder of new Set(files.flatMap((path) => INNER_PROGRAM.exec(path)?.[1] ?? []))) {
     for (const path of ENV_FILES.map((name) => `${folder}/${name}`)) {
       const texts = await Promise.all(roots.map((root) => projectText(root, path).catch(() => undefined)))
       const names = parseDotenv(texts.find((text) => text !== undefined) ?? '').keys()
-      if ([...names].some((name) => !Object.hasOwn(env, name))) found.push(path)
+      if ([...names].some((name) => !known.has(name))) found.push(path)
     }
   }
   return found
@@ -365,7 +369,9 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   for (const path of paths) await send(path)
   bundle.files.push(...[...names].sort())
   if (bundle.files.length === 0) throw new Error('В папке нет файлов проекта')
-  const inner = await innerVariables([root, origin], bundle.files, bundle.env)
+  // Those of the root that stay at home are told by their names.
+  const known = new Set([...Object.keys(bundle.env), ...bundle.envSkipped.map((each) => each.split(' ')[0]!)])
+  const inner = await innerVariables([root, origin], bundle.files, known)
   bundle.envSkipped.push(...inner.map((path) => `все из ${path} (берутся только из .env в корне проекта)`))
   return bundle
 }
