@@ -135,10 +135,23 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { notice: expect.stringContaining('миграции Prisma не выполняются') },
   ],
   [
-    'Prisma with migrations at the start',
-    { 'package.json': { scripts: { prestart: 'prisma migrate deploy', start: 'node a' } }, ...migrations },
-    { notice: '' },
+    'Prisma with migrations in a start script that another command replaces',
+    {
+      'package.json': { scripts: { start: 'prisma migrate deploy && node a' } },
+      'yelto.json': { start: 'node a' },
+      ...migrations,
+    },
+    { notice: expect.stringContaining('миграции Prisma не выполняются') },
   ],
+  ...[
+    { scripts: { prestart: 'prisma migrate deploy', start: 'node a' } },
+    { scripts: { start: 'npm run start:prod', 'start:prod': 'prisma migrate deploy && node a' } },
+    { scripts: { start: 'node a', build: 'npm run setup && tsc', setup: 'prisma db push' } },
+  ].map((content): [string, Files, Record<string, unknown>] => [
+    `Prisma with migrations in ${Object.keys(content.scripts)}`,
+    { 'package.json': content, ...migrations },
+    { notice: '' },
+  ]),
   [
     'tests are none',
     { 'package.json': { scripts: { ...vite.scripts, start: 'vitest' } } },

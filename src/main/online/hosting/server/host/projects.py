@@ -94,7 +94,7 @@ INSTALL_PYPROJECT = (
 MIGRATES_RE = re.compile(r"migrat|\bdb[ :]|deploy|\.sh\b")
 NOT_MIGRATED = (
     "При запуске миграции Prisma не выполняются: новая версия может не найти в базе своих таблиц и полей. Выполните их"
-    " сейчас, а чтобы дальше это делалось само, начните скрипт start с «npx prisma migrate deploy &&»."
+    " сейчас, а чтобы дальше это делалось само, начните команду запуска (start) с «npx prisma migrate deploy &&»."
 )
 
 # More than any file holds that a person wrote.
@@ -321,10 +321,22 @@ def only_makes_styles(folder, wishes, package):
     return not any(signs_of_site) or (kind == "web" and not all(signs_of_site))
 
 
-def lacks_migrations(folder, start, scripts):
+def with_scripts(commands, scripts):
+    """The text of the commands and of all scripts that run with them: those they name, and what npm runs around these."""
+    text = " ".join(commands)
+    left = dict(scripts)
+    while True:
+        words = set(re.findall(r"[\w:.-]+", text))
+        named = [name for name in left if {name, re.sub("^(?:pre|post)", "", name)} & words]
+        if not named:
+            return text
+        text = " ".join([text, *(str(left.pop(name)) for name in named)])
+
+
+def lacks_migrations(folder, commands, scripts):
     """Visitors would get a version whose tables are not there yet. Other tools than Prisma can also migrate from within."""
-    steps = [start, *(str(scripts.get(name)) for name in ("prestart", "start", "postinstall", "build", "postbuild"))]
-    return has(folder, "prisma/migrations/migration_lock.toml") and not MIGRATES_RE.search(" ".join(steps))
+    is_prisma = has(folder, "prisma/migrations/migration_lock.toml")
+    return is_prisma and not MIGRATES_RE.search(with_scripts(commands, scripts))
 
 
 def node_plan(folder, wishes, package):
@@ -369,7 +381,7 @@ def node_plan(folder, wishes, package):
         "kind": node_kind(wishes, package),
         "port": wishes.get("port", 3000),
         "dockerfile": "\n".join(lines),
-        "notice": NOT_MIGRATED if lacks_migrations(folder, start, scripts) else "",
+        "notice": NOT_MIGRATED if lacks_migrations(folder, [install, build or "", start], scripts) else "",
     }
 
 
