@@ -170,6 +170,7 @@ test.each([
   ['cd /data && cp -p app.sqlite3 backups/', true],
   ['cp /data/app.db* /data/backups/', false],
   ['cp /data/app.db /data/app.db-wal /data/backups/', false],
+  ['cp /data/app.db /data/backups/a.db && cp /data/app.db-wal /data/backups/a.db-wal', false],
   ['cp /data/backups/monday.db /tmp/app.db', false],
   ['node scripts/backup.js /data/app.db /data/backups/monday.db', false],
 ])('%j: an agent reads that the copy may lack the newest records: %s', async (command, isTold) => {

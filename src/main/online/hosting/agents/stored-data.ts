@@ -75,12 +75,14 @@ export function losesStoredData(text: string): boolean {
 
 /** Whether a command copies a database that may be in use, without the file beside it that has its newest records. */
 export const copiesHalf = (text: string): boolean =>
+  // Another command may copy that file, or have the records written into the database before.
+  !/-wal(?!\w)|wal_checkpoint/i.test(text) &&
   commandsIn(text).some((command) => {
     const [program = '', ...files] = command
       .trim()
       .split(/\s+/)
       .filter((word) => !word.startsWith('-'))
     const sources = files.slice(0, -1)
-    const isWhole = sources.some((file) => /(?:-wal|\*)$/.test(file))
+    const isWhole = sources.some((file) => file.endsWith('*'))
     return /^(?:\S*\/)?cp$/.test(program) && !isWhole && sources.some((file) => DATABASE.test(file) && !COPY.test(file))
   })
