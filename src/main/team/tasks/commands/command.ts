@@ -69,9 +69,10 @@ export async function runQualityCommand(
 ): Promise<CommandResult> {
   const startedAt = Date.now()
   const path = await pathInProject(folder)
+  const env = await environmentFor(folder, path, approvedNames, runtimePorts, source)
+  // Nothing is awaited from here until the command can be stopped.
   if (signal.aborted) throw new Error('Проверка остановлена')
   requireFolder(folder)
-  const env = await environmentFor(folder, path, approvedNames, runtimePorts, source)
   const plan = projectCommandPlan(command, platform.id)
   const child = spawn(plan.bin, plan.args, {
     cwd: folder,

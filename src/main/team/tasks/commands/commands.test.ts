@@ -91,6 +91,18 @@ test('a command ends with all that it started, at its limit and when it is stopp
   await expect(run('true', 0, stop.signal)).rejects.toThrow('Проверка остановлена')
 })
 
+test('a command that is stopped while its environment is made ready does not start', async () => {
+  const stop = new AbortController()
+  const source = {
+    get API_TOKEN() {
+      stop.abort()
+      return 'ключ'
+    },
+  }
+  const started = runQualityCommand(tmpdir(), 'true', 0, stop.signal, ['API_TOKEN'], {}, source)
+  await expect(started).rejects.toThrow('Проверка остановлена')
+})
+
 test('a check goes on after the machine has slept for longer than its limit', async () => {
   onTestFinished(() => void vi.useRealTimers())
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
