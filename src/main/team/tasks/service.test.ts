@@ -591,10 +591,13 @@ test.each([
 test('a task that can not go on to mend a failed check for want of the VPN tries again by itself', async () => {
   const project = taskProject()
   let turns = 0
-  const { service, until } = taskService(project, () => ++turns > 1 && NO_VPN)
-  const { id } = await service.create(taskInput(project.root))
+  const { service, until, prompts } = taskService(project, () => ++turns > 1 && NO_VPN)
+  const { id } = await service.create(taskInput(project.root, { quality: quality('echo снимок > cart.txt && false') }))
   await service.start(id)
   const task = await until(id, ({ outages }) => outages === 1)
+  await withGitWrite(project.root, async () => {}) // behind whatever removes a candidate
+  const [, folder = ''] = /лежат в (\S+):/.exec(prompts[1] ?? '') ?? []
+  expect(folderAt(folder).read('cart.txt')).toBe('снимок\n')
   expect([task.status, task.waits, messages(task).at(-1)]).toEqual([
     'queued',
     true,

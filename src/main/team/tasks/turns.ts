@@ -95,6 +95,9 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
 export const withTask = ({ instruction, agreed }: TaskRecord, text: string): string =>
   [...[instruction, agreed].filter((part) => part && !text.includes(part)), text].join('\n\n')
 
+/** A turn that is cut off may go on with the same order, which names what the failed check has left. */
+const leftByCheck = ({ candidate, checks }: TaskRecord): TaskPatch => (checks ? {} : { candidate })
+
 const withCostSource = (usage: Partial<ChatUsage>): Partial<ChatUsage> => ({
   ...usage,
   costSource: usage.costSource ?? ((usage.costUsd ?? 0) > 0 ? 'estimate' : 'unavailable'),
@@ -200,8 +203,8 @@ export class TaskTurns {
     // Where git can't tell, the agent begins with the copy as it is.
     const present = await followTarget(workspace, record.previousWorkspaces?.[0]?.checkpoint).catch(() => workspace)
     const otherBranch = await otherBranchIn(present).catch(() => '')
-    const patch = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
-    const running = await this.records.save(record, 'running', message, patch)
+    const begun = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
+    const running = await this.records.save(record, 'running', message, begun)
     const sent = await promptFor(running, workspace, otherBranch)
       .then((prompt) => this.deps.send(chatId, prompt, order?.messageId))
       .catch((error: unknown) => ({ ok: false, turnId: undefined, error: userMessage(error), failure: undefined }))
@@ -216,7 +219,8 @@ export class TaskTurns {
     const hasPlace = await this.deps.hasPlace(chatId)
     const left = hasPlace ? ifRefused : {}
     const stands = await standsAfter(running)
-    const refused = await this.records.note(running, stands, error, { error, runId: undefined, ...left })
+    const patch = { error, runId: undefined, ...leftByCheck(running), ...left }
+    const refused = await this.records.note(running, stands, error, patch)
     if (!hasPlace) return this.waitForPlace(refused)
     // Whoever has just pressed the button reads it at once.
     if (record.outages === undefined) return refused
@@ -317,9 +321,7 @@ export class TaskTurns {
         if (isStopped) {
           await this.records.note(record, await standsAfter(record), failure, { ...failed, cutOff: true })
         } else {
-          // It may go on with the same order, which names what the failed check has left.
-          const { candidate, checks } = record
-          const paused = await pauseFor(failure, checks ? {} : { candidate })
+          const paused = await pauseFor(failure, leftByCheck(record))
           await this.waitOut({ ...paused, outages: record.outages }, event.failure)
         }
         return
