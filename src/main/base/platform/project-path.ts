@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { platform } from '#shared/platform'
-import { readOptional } from './foreign-file.ts'
 
 /** By these a project names its version of Node.js, Python or Ruby. */
 const VERSION_FILES = [
@@ -14,10 +13,8 @@ const VERSION_FILES = [
   '.mise.toml',
 ]
 
-async function namesVersion(folder: string): Promise<boolean> {
+function namesVersion(folder: string): boolean {
   if (VERSION_FILES.some((name) => existsSync(join(folder, name)))) return true
-  const manifest = await readOptional(join(folder, 'package.json')).catch(() => undefined)
-  if (manifest?.includes('"engines"')) return true
   const above = dirname(folder)
   return above !== folder && namesVersion(above)
 }
@@ -27,5 +24,5 @@ async function namesVersion(folder: string): Promise<boolean> {
  * takes its time to start.
  */
 export async function pathInProject(folder: string): Promise<string | undefined> {
-  return (await namesVersion(folder)) ? platform.shellPath(folder) : undefined
+  return namesVersion(folder) ? platform.shellPath(folder) : undefined
 }

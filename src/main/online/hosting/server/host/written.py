@@ -232,7 +232,11 @@ def keep_log(name, container):
         return
     end = LOG_ENDS.format(time.strftime("%d.%m %H:%M", time.gmtime()), container.rpartition("-")[2])
     log = last_lines("{}{}\n{}".format(former_log(name), log, end), MOST_LINES)
-    write_file(app_path(name, "former.log"), log, 0o600)
+    try:
+        write_file(app_path(name, "former.log"), log, 0o600)
+    except OSError:
+        # The new version runs by now.
+        pass
 
 
 def put_away(name, container):
