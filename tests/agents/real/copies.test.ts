@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { folderAt } from '#main/base/git/testing'
 import { until } from '../../journeys/support/application.ts'
 import { screenShows, typeLine } from '../../journeys/support/terminal.ts'
 import { allowTool, createRealUser, givePrompt } from './application.ts'
@@ -65,4 +66,43 @@ test('a conversation that Claude Code began in the main folder goes on in a copy
   await hearsAnew('три')
   await user.call('POST', '/panes/send', { paneId, text: '/clear' })
   await hearsAnew('четыре')
+})
+
+test('a turn taken back in Claude Code takes back nothing that the user had committed before it', async () => {
+  const { main, start } = await prepare()
+  const page = await start()
+  const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
+  const placeOf = async () => (await page.evaluate(() => yelto.parallelList()))[0]?.copyPath
+  const copy = folderAt(await until('the copy', placeOf))
+  const statusOf = async () => (await page.evaluate(() => yelto.agentStatuses()))[0]?.status
+  const rests = () => until('the end of the turn', async () => (await statusOf()) === 'idle')
+  // From now on the program keeps each state of the file.
+  await givePrompt(user, paneId, `запиши ${copy.path('cart.ts')}`)
+  await allowTool(page, paneId)
+  await until('the file', () => copy.has('cart.ts'))
+  await rests()
+  const script = `node "${user.path('.yeltocode/yelto-release.mjs')}"`
+  await givePrompt(user, paneId, `спроси ${script} start корзина && ${script} done`)
+  await allowTool(page, paneId)
+  await until('the release', () => main.has('cart.ts'), 60_000)
+  await rests()
+
+  main.commit({ 'cart.ts': 'правка пользователя\n' })
+  await givePrompt(user, paneId, 'ответь раз')
+  await until('the edit', () => copy.read('cart.ts') === 'правка пользователя\n')
+  await rests()
+  for (const [keys, shown] of [
+    ['\x1b\x1b', /Rewind/],
+    ['\x1b[A', /❯ ответь раз/],
+    ['\r', /Restore code and conversation/],
+  ] as const) {
+    await page.evaluate(([id, data]) => yelto.ptyInput(id, data), [paneId, keys] as const)
+    await screenShows(page, paneId, shown)
+  }
+  await page.evaluate((id) => yelto.ptyInput(id, '\r'), paneId)
+  await until('the former file', () => copy.read('cart.ts') === 'новое\n')
+  // The prompt is in the input line again.
+  await page.evaluate((id) => yelto.ptyInput(id, '\x15'), paneId)
+  await givePrompt(user, paneId, 'ответь два')
+  await until('the edit', () => copy.read('cart.ts') === 'правка пользователя\n')
 })

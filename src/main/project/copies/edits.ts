@@ -227,8 +227,9 @@ async function largeFirst({ repo, copy }: Place, stood: string, tree: string): P
 /**
  * Makes such a copy, which stands at `stood`, like the main folder. Its agent may save a file meanwhile, and git looks only once
  * whether that is in the way, before it writes all of them: so it writes only what differs, and what takes long in a step before.
+ * Answers the commit to which that has come.
  */
-export async function takeUp(place: Place, tip: string, stood: string, wanted: Wanted): Promise<void> {
+export async function takeUp(place: Place, tip: string, stood: string, wanted: Wanted): Promise<string> {
   const { repo, copy } = place
   const tree = await besideOwn(place, stood, wanted)
   const former = await editsOf(place)
@@ -245,11 +246,12 @@ export async function takeUp(place: Place, tip: string, stood: string, wanted: W
   try {
     for (const step of steps) {
       // On a busy machine the agent may have committed something by now, which would go from its branch.
-      if ((await headOf(copy)) !== stands) return
+      if ((await headOf(copy)) !== stands) return stands
       await moveTo(copy, step)
       stands = given = step
     }
     await forget(place, 'built-on')
+    return stands
   } finally {
     // Else it has grown: the user has changed a skill, say, which was written into the copy at once.
     if ((await editsOf(place)) === note) {

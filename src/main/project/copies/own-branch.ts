@@ -22,6 +22,7 @@ import { instructOfBranch } from './instructions.ts'
 import { hasMore, isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { releasableWork } from './removal.ts'
+import { noteFollowed } from './rewind.ts'
 
 /**
  * The commits at which the agent has chosen a branch, or what the copy stands on now, the latest first: he may have come back
@@ -132,7 +133,10 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
     Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood })
     await save()
   }
-  if (edits) await takeUp(paneCopy, tip, stood, edits)
+  if (edits) {
+    noteFollowed(paneCopy, stood, await takeUp(paneCopy, tip, stood, edits))
+    await save()
+  }
   await dropReplacedRules()
   // The agent's program runs there, and the branch may lack the folder.
   await mkdir(cwd, { recursive: true })

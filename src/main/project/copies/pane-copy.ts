@@ -54,6 +54,8 @@ export interface PaneCopy {
   base?: string
   /** The last commit that wasn't the agent's when the copy was to be taken to another place of the project. */
   cameFrom?: string
+  /** where the copy stood when it last followed the project, with no work of its own in between, and at the end where it came to */
+  followed?: string[]
   /** A release puts the copy's commits on another one. */
   isReplaying?: boolean
   /** what of the main folder's loose edits the copy began without, and why */

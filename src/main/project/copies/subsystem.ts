@@ -29,6 +29,7 @@ import { requireAttached } from './reattachment.ts'
 import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
 import { unreleasedWork, workOnlyIn } from './removal.ts'
+import { bringAfterRewind } from './rewind.ts'
 import { bringToWorktrees, joinProject, restorePackages } from './worktrees.ts'
 import { removeBuildsOfXcode } from './xcode.ts'
 
@@ -56,6 +57,9 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   const panes = new KnownPanes()
   /** Panes whose agent asks the user in the middle of its turn. */
   const asking = new Set<string>()
+  const startedAt = Date.now()
+  /** When the agents that rest now have ended their turns. */
+  const restsSince = new Map<string, number>()
   let timer: NodeJS.Timeout | undefined
   let cleaning: Promise<void> | undefined
 
@@ -121,13 +125,20 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
 
   /** What the user has changed in the project since is what he talks about. */
   async function userAnswered(copy: PaneCopy, amidTurn: boolean) {
+    const rested = restsSince.get(copy.paneId) ?? startedAt
+    restsSince.delete(copy.paneId)
     // A release that the agent asks for meanwhile comes after it.
     const brought = queue.commands.run(copy.paneId, async () => {
       try {
         // Another account that can't see the copy may have taken it for gone, and the agent would be without git.
         await requireAttached(copy)
         // First: it gives way to an agent that has begun to write.
-        if (!amidTurn) await whenUnlocked(() => followProject(copy, registry.save))
+        if (!amidTurn) {
+          await bringAfterRewind(copy, rested).catch((error: unknown) =>
+            console.warn(`[parallel] после отката в ${copy.copy} остались прежние файлы:`, error),
+          )
+          await whenUnlocked(() => followProject(copy, registry.save))
+        }
       } finally {
         // Such as a key that the agent has asked him for.
         await contents.bringSettings(copy)
@@ -139,6 +150,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   /** A release is no news any more once the agent has done something new. */
   async function turnEnded(copy: PaneCopy) {
     const { paneId } = copy
+    // The end of a turn may be told more than once.
+    if (!restsSince.has(paneId)) restsSince.set(paneId, Date.now())
     const phase = queue.phaseOf(paneId)
     // It asks no more, and the user may want it to.
     if (phase?.phase === 'queued') queue.forgetPhase(paneId)

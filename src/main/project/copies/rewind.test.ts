@@ -1,0 +1,68 @@
+import { statSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { openProject } from './testing.ts'
+
+/** The agent is told something, and its copy follows the project. */
+async function openPane() {
+  const { main, app } = await openProject({ 'cart.ts': 'rate = 20\n', 'routes.ts': 'home\n' })
+  const copy = await app.launch('pane-a')
+  return {
+    main,
+    app,
+    copy,
+    async prompt() {
+      app.beginTurn('pane-a')
+      await app.ask('pane-a', 'abort') // comes after it
+    },
+    /** As the agent's program does when the user takes a turn back, which is later than the end of that turn. */
+    async rewind(files: Record<string, string>) {
+      app.endTurn('pane-a')
+      const endedAt = Date.now()
+      await vi.waitFor(() => {
+        copy.write(files)
+        for (const name of Object.keys(files)) expect(statSync(copy.path(name)).ctimeMs).toBeGreaterThan(endedAt)
+      })
+    },
+  }
+}
+
+test('a turn that the user takes back takes nothing back that was committed in the project before it', async () => {
+  const { main, app, copy, prompt, rewind } = await openPane()
+  main.commit({ 'cart.ts': 'rate = 22\n' })
+  await prompt()
+  app.endTurn('pane-a')
+  main.commit({ 'routes.ts': 'home\nabout\n' })
+  await prompt()
+  copy.write({ 'cart.ts': 'rate = 22\norders\n', 'routes.ts': 'home\nabout\norders\n' })
+  // Back to the first of both.
+  await rewind({ 'cart.ts': 'rate = 20\n', 'routes.ts': 'home\n' })
+  await prompt()
+  expect([copy.read('cart.ts'), copy.read('routes.ts')]).toEqual(['rate = 22\n', 'home\nabout\n'])
+  copy.write({ 'orders.ts': 'table\n' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.git('show', '--format=', '--name-only')).toBe('orders.ts')
+})
+
+test('a turn that the user takes back on another branch brings there nothing of the former one', async () => {
+  const { main, copy, prompt, rewind } = await openPane()
+  main.git('branch', 'hotfix')
+  main.commit({ 'cart.ts': 'discounts\n', 'discounts.ts': 'new\n' })
+  await prompt()
+  main.git('switch', '-q', 'hotfix')
+  await rewind({})
+  await prompt()
+  await rewind({ 'cart.ts': 'discounts\n', 'discounts.ts': 'new\n' })
+  await prompt()
+  expect([copy.read('cart.ts'), copy.has('discounts.ts')]).toEqual(['rate = 20\n', false])
+})
+
+test('what the agent itself has put back, as the user has asked, is released', async () => {
+  const { main, app, copy, prompt } = await openPane()
+  main.commit({ 'cart.ts': 'rate = 22\n' })
+  await prompt()
+  copy.write({ 'cart.ts': 'rate = 20\n' })
+  app.endTurn('pane-a')
+  await prompt()
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.read('cart.ts')).toBe('rate = 20\n')
+})
