@@ -129,3 +129,9 @@ export async function supportsMcpConfigFlag(command: string): Promise<boolean> {
  */
 export const withPresentInstructions = async (path: string): Promise<string[]> =>
   (await takes('--system-prompt-snapshot', path)) ? ['--system-prompt-snapshot', 'off'] : []
+
+const OFFER_ALL_RIGHTS = '--allow-dangerously-skip-permissions'
+
+/** Options with which Claude Code may be given full rights later, and doesn't begin with them. */
+export const withAllRightsOffered = async (path: string): Promise<string[]> =>
+  (await takes(OFFER_ALL_RIGHTS, path)) ? [OFFER_ALL_RIGHTS] : []

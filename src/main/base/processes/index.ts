@@ -4,6 +4,7 @@ export {
   type LateOption,
   optionsUnknownTo,
   supportsMcpConfigFlag,
+  withAllRightsOffered,
   withPresentInstructions,
 } from './claude-caps.ts'
 export {

@@ -3,7 +3,13 @@ import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
 import { configuration, type Settings, yeltoDir } from '#main/base/platform'
-import { claudeIn, claudeVersion, optionsUnknownTo, withPresentInstructions } from '#main/base/processes'
+import {
+  claudeIn,
+  claudeVersion,
+  optionsUnknownTo,
+  withAllRightsOffered,
+  withPresentInstructions,
+} from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
@@ -90,7 +96,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     prompts,
     autoContinue,
   })
-  createProgramChoices({
+  const choices = createProgramChoices({
     clock: systemClock,
     terminals,
     links,
@@ -138,7 +144,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     const program = claudeIn(extras.claudeCommand ?? settings.current().claudeCmd)
     if (!program) return undefined
     extras.unknownOptions = await optionsUnknownTo(program)
-    if (!options.freshSession) extras.claudeResumeOptions = await withPresentInstructions(program)
+    const rights = choices.mayHaveAllAgain(options) ? await withAllRightsOffered(program) : []
+    if (!options.freshSession) extras.claudeResumeOptions = [...(await withPresentInstructions(program)), ...rights]
     return undefined
   }
 

@@ -213,3 +213,34 @@ test.each([
   const told = taken.map((mode) => ['setPaneOpts', { paneId: 'p', permissionMode: mode, restart: false, inUse: true }])
   expect(inPage.mock.calls).toEqual(told)
 })
+
+test('a Claude Code that has left its full rights to plan may be given them again after a sleep', () => {
+  // biome-ignore lint/suspicious/noExplicitAny: events of two sources
+  const events = createEvents<any>('test')
+  const inPage = vi.fn(async () => ({ ok: true }))
+  const terminals = { on: events.on, mirror: events, output: { launchOf: () => undefined } }
+  const choices = createProgramChoices({ clock: systemClock, terminals, inPage } as never)
+  setPaneHarness('p', { agent: 'claude' })
+  const launch = (permissionMode: string, shown: string[]) => {
+    const options = { paneId: 'p', permissionMode }
+    const mayHaveAll = choices.mayHaveAllAgain(options)
+    events.emit('spawned', { options })
+    for (const mode of shown) events.emit('screen', 'p', [RULE, '❯ ', RULE, `  ${mode} on ·`], true)
+    events.emit('suspended', 'p')
+    return mayHaveAll
+  }
+  const [plan, all] = ['⏸ plan mode', '⏵⏵ bypass permissions']
+  expect(launch('plan', [plan])).toBe(false)
+  expect(launch('bypassPermissions', [all, plan])).toBe(false)
+  expect(launch('plan', [plan])).toBe(true)
+  // He approves the plan with full rights.
+  expect(launch('plan', [plan, all])).toBe(true)
+  expect(inPage).toHaveBeenLastCalledWith(
+    'setPaneOpts',
+    expect.objectContaining({ permissionMode: 'bypassPermissions' }),
+  )
+  expect(launch('bypassPermissions', [all, plan])).toBe(false)
+  // In the pane's menu he has chosen others.
+  expect(launch('acceptEdits', ['⏵⏵ accept edits', plan])).toBe(false)
+  expect(launch('plan', [plan])).toBe(false)
+})

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { type Clock, pause } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
 import { codexHome, readTailText, recentCodexRollout } from '#main/programs/sessions'
-import type { Terminals } from '#main/programs/terminals'
+import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { AgentOpts } from '#shared/window/state'
@@ -48,9 +48,11 @@ type Option = 'model' | 'effort' | 'permissionMode'
  * Model, effort and rights are also chosen in the agent programs themselves. The pane takes these over, so that its next
  * program starts with what was chosen last, wherever that was.
  */
-export function createProgramChoices(deps: ProgramChoicesDeps): void {
+export function createProgramChoices(deps: ProgramChoicesDeps) {
   const { clock, terminals, links, inPage } = deps
   const programs = new Map<string, Program>()
+  /** Of each Claude Code that may have full rights the mode, also while it sleeps. */
+  const modes = new Map<string, string>()
 
   const deliveryOf = (option: Option) =>
     new TitleDelivery((paneId, value) =>
@@ -120,6 +122,7 @@ export function createProgramChoices(deps: ProgramChoicesDeps): void {
     if (harness === 'opencode') return noteOpencodeMode(paneId, program, rows)
     if (harness !== 'claude' && harness !== 'codex') return
     if (harness === 'claude') noteMode(paneId, program, claudeMode(rows))
+    if (harness === 'claude' && program.mayHaveAll && program.mode) modes.set(paneId, program.mode)
     const sign = harness === 'claude' ? CLAUDE_CHOSEN : CODEX_CHOSEN
     const told = rows.filter((row) => sign.test(row)).join('\n')
     if (told === program.told) return
@@ -128,9 +131,19 @@ export function createProgramChoices(deps: ProgramChoicesDeps): void {
       readChoices(paneId, program).catch((error) => console.warn('[harness] выбор в программе не прочитан:', error))
   })
 
-  const follow = (paneId: string) => programs.set(paneId, { since: clock.now(), told: '' })
+  const follow = (paneId: string) =>
+    programs.set(paneId, { since: clock.now(), told: '', mayHaveAll: modes.has(paneId) || undefined })
   terminals.on('spawned', ({ options }) => follow(options.paneId))
   terminals.on('adopted', follow)
   terminals.on('exited', ({ paneId }) => programs.delete(paneId))
   terminals.on('suspended', (paneId) => programs.delete(paneId))
+  terminals.on('removed', (paneId) => modes.delete(paneId))
+
+  return {
+    /** The pane's last Claude Code has left full rights, say for a plan, and the user has chosen no others in the pane since. */
+    mayHaveAllAgain({ paneId, permissionMode }: Pick<SpawnOptions, 'paneId' | 'permissionMode'>): boolean {
+      if (modes.get(paneId) !== permissionMode) modes.delete(paneId)
+      return modes.has(paneId) && permissionMode !== ALL_RIGHTS
+    },
+  }
 }
