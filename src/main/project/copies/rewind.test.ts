@@ -15,12 +15,13 @@ async function openPane() {
       await app.ask('pane-a', 'abort') // comes after it
     },
     /** As the agent's program does when the user takes a turn back, which is later than the end of that turn. */
-    async rewind(files: Record<string, string>) {
-      app.endTurn('pane-a')
+    async rewind(files: Record<string, string>, afterTurn = true) {
+      if (afterTurn) app.endTurn('pane-a')
       const endedAt = Date.now()
       await vi.waitFor(() => {
         copy.write(files)
-        for (const name of Object.keys(files)) expect(statSync(copy.path(name)).ctimeMs).toBeGreaterThan(endedAt)
+        for (const name of Object.keys(files))
+          expect(statSync(copy.path(name)).ctimeMs).toBeGreaterThanOrEqual(endedAt + 1)
       })
     },
   }
@@ -36,8 +37,9 @@ test('a turn that the user takes back takes nothing back that was committed in t
   copy.write({ 'cart.ts': 'rate = 22\norders\n', 'routes.ts': 'home\nabout\norders\n' })
   // Back to the first of both.
   await rewind({ 'cart.ts': 'rate = 20\n', 'routes.ts': 'home\n' })
+  main.commit({ 'cart.ts': 'rate = 23\n' })
   await prompt()
-  expect([copy.read('cart.ts'), copy.read('routes.ts')]).toEqual(['rate = 22\n', 'home\nabout\n'])
+  expect([copy.read('cart.ts'), copy.read('routes.ts')]).toEqual(['rate = 23\n', 'home\nabout\n'])
   copy.write({ 'orders.ts': 'table\n' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.git('show', '--format=', '--name-only')).toBe('orders.ts')
@@ -56,12 +58,51 @@ test('a turn that the user takes back on another branch brings there nothing of 
   expect([copy.read('cart.ts'), copy.has('discounts.ts')]).toEqual(['rate = 20\n', false])
 })
 
-test('what the agent itself has put back, as the user has asked, is released', async () => {
-  const { main, app, copy, prompt } = await openPane()
+/** All of them bring `cart.ts` back as it was before the user's commit. */
+test.each<[string, (pane: Awaited<ReturnType<typeof openPane>>) => unknown]>([
+  [
+    'the agent in its turn',
+    ({ app, copy }) => {
+      copy.write({ 'cart.ts': 'rate = 20\n' })
+      app.endTurn('pane-a')
+    },
+  ],
+  [
+    'the agent once the user has allowed it, where only the end of the turn is told',
+    async ({ app, rewind }) => {
+      app.askUser('pane-a')
+      await rewind({ 'cart.ts': 'rate = 20\n' }, false)
+      app.endTurn('pane-a')
+    },
+  ],
+  [
+    'the agent in its turn, before a prompt that comes while the conversation is made shorter',
+    ({ app, copy }) => {
+      copy.write({ 'cart.ts': 'rate = 20\n' })
+      app.endTurn('pane-a')
+      app.beginTurn('pane-a')
+    },
+  ],
+  [
+    'git, after the turn',
+    async ({ copy, rewind }) => {
+      await rewind({})
+      copy.git('checkout', '-q', 'HEAD~1', '--', 'cart.ts')
+    },
+  ],
+  [
+    'a commit, after the turn',
+    async ({ copy, rewind }) => {
+      await rewind({})
+      copy.git('revert', '--no-edit', 'HEAD')
+    },
+  ],
+])('what was put back on purpose is released: by %s', async (_by, putBack) => {
+  const pane = await openPane()
+  const { main, app, prompt } = pane
   main.commit({ 'cart.ts': 'rate = 22\n' })
   await prompt()
-  copy.write({ 'cart.ts': 'rate = 20\n' })
-  app.endTurn('pane-a')
+  await putBack(pane)
   await prompt()
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.read('cart.ts')).toBe('rate = 20\n')

@@ -2,12 +2,12 @@
 // follows the project right after that moment: the files then come back without what the user and other panes have committed
 // since, and the next release would take that out of his branch.
 import { join } from 'node:path'
-import { differences } from '#main/base/git'
+import { differences, looseEntries } from '#main/base/git'
 import { contentOf } from './filters.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { contentAt, entryAt, replaceContent } from './working-tree.ts'
 
-/** Seldom anybody goes back further, and with each prompt git is asked once for each of them. */
+/** Seldom anybody goes back further. */
 const MOST_PLACES = 5
 
 /** The copy has followed the project from one commit to another. */
@@ -19,19 +19,29 @@ export function noteFollowed(paneCopy: PaneCopy, from: string, to: string): void
 }
 
 /**
- * Gives files what the project had brought them, where they have come back just as they were before. `restsSince`: by then the
- * agent's last turn had ended. What it has put back itself, as the user may have asked, stays.
+ * Gives files what the project had brought them, where they have come back just as they were before, while the agent rested. What
+ * it has put back itself, as the user may have asked, stays, and so does what somebody has put back by git.
  */
-export async function bringAfterRewind({ copy, followed = [] }: PaneCopy, restsSince: number): Promise<void> {
+export async function bringAfterRewind(
+  { copy, followed = [] }: PaneCopy,
+  [from, to]: readonly [from: number, to: number],
+): Promise<void> {
   const [stands, ...earlier] = followed.toReversed()
   if (!stands) return
-  for (const place of earlier) {
-    const changed = [...(await differences(copy, place, stands))]
-    const entries = await Promise.all(changed.map(([path]) => entryAt(join(copy, path))))
-    for (const [at, [path, [before, after]]] of changed.entries()) {
-      // Its other time may be that of the backup.
-      const isPutBack = (entries[at]?.ctimeMs ?? 0) > restsSince
-      if (!isPutBack || !before.startsWith('100') || (after && !after.startsWith('100'))) continue
+  const changes = await Promise.all(earlier.map((place) => differences(copy, place, stands)))
+  const written = new Set<string>()
+  for (const path of new Set(changes.flatMap((changed) => [...changed.keys()]))) {
+    // Its other time may be that of the backup.
+    const at = Math.floor((await entryAt(join(copy, path)))?.ctimeMs ?? 0)
+    if (at > from && at <= to) written.add(path)
+  }
+  if (written.size === 0) return
+  // What git itself checks out is in its index too.
+  const loose = (await looseEntries(copy)).filter(({ letters, path }) => !letters.endsWith(' ') && written.has(path))
+  for (const changed of changes) {
+    for (const { path } of loose) {
+      const [before = '', after = ''] = changed.get(path) ?? []
+      if (!before.startsWith('100') || (after && !after.startsWith('100'))) continue
       const own = await contentAt(join(copy, path))
       const former = await contentOf(copy, path, before)
       if (!own || !former?.bytes.equals(own.bytes)) continue

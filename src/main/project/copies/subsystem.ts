@@ -57,8 +57,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   const panes = new KnownPanes()
   /** Panes whose agent asks the user in the middle of its turn. */
   const asking = new Set<string>()
-  const startedAt = Date.now()
-  /** When the agents that rest now have ended their turns. */
+  /** When the agents that rest now have started, or ended their turns. */
   const restsSince = new Map<string, number>()
   let timer: NodeJS.Timeout | undefined
   let cleaning: Promise<void> | undefined
@@ -125,7 +124,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
 
   /** What the user has changed in the project since is what he talks about. */
   async function userAnswered(copy: PaneCopy, amidTurn: boolean) {
-    const rested = restsSince.get(copy.paneId) ?? startedAt
+    const [rested, now] = [restsSince.get(copy.paneId), Date.now()]
     restsSince.delete(copy.paneId)
     // A release that the agent asks for meanwhile comes after it.
     const brought = queue.commands.run(copy.paneId, async () => {
@@ -134,7 +133,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
         await requireAttached(copy)
         // First: it gives way to an agent that has begun to write.
         if (!amidTurn) {
-          await bringAfterRewind(copy, rested).catch((error: unknown) =>
+          const bring = async () => rested && (await bringAfterRewind(copy, [rested, now]))
+          await bring().catch((error: unknown) =>
             console.warn(`[parallel] после отката в ${copy.copy} остались прежние файлы:`, error),
           )
           await whenUnlocked(() => followProject(copy, registry.save))
@@ -147,11 +147,15 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     await brought.catch((error: unknown) => console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error))
   }
 
+  /** The end of a turn may be told more than once. */
+  function noteRest(paneId: string) {
+    if (!asking.has(paneId) && !restsSince.has(paneId)) restsSince.set(paneId, Date.now())
+  }
+
   /** A release is no news any more once the agent has done something new. */
   async function turnEnded(copy: PaneCopy) {
     const { paneId } = copy
-    // The end of a turn may be told more than once.
-    if (!restsSince.has(paneId)) restsSince.set(paneId, Date.now())
+    noteRest(paneId)
     const phase = queue.phaseOf(paneId)
     // It asks no more, and the user may want it to.
     if (phase?.phase === 'queued') queue.forgetPhase(paneId)
@@ -178,7 +182,10 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     for (const { root } of workspaces) void bringBackTakenOut(root).catch(() => {}) // most often it has no git
   })
   stored.on('workspacesSaved', parallelOnState)
-  terminals.on('spawned', ({ options: { paneId } }) => goesOn(paneId) || queue.programEnded(paneId))
+  terminals.on('spawned', ({ options: { paneId } }) => {
+    noteRest(paneId)
+    if (!goesOn(paneId)) queue.programEnded(paneId)
+  })
   terminals.on('exited', ({ paneId }) => {
     asking.delete(paneId)
     queue.programEnded(paneId)
@@ -187,7 +194,10 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   })
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
   terminals.on('removed', (paneId) => panes.noteClosed(paneId))
-  terminals.on('gone', (paneId) => panes.forget(paneId))
+  terminals.on('gone', (paneId) => {
+    restsSince.delete(paneId)
+    panes.forget(paneId)
+  })
   harness.on('status', ({ paneId, status, error }) => {
     const copy = registry.copies.get(paneId)
     const goesOnWithTurn = asking.delete(paneId)

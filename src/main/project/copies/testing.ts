@@ -75,6 +75,7 @@ export async function startCopies(
     answered,
     beginTurn: (paneId: string) => harness.emit('status', { paneId, status: 'working' }),
     endTurn: (paneId: string) => harness.emit('status', { paneId, status: 'idle' }),
+    askUser: (paneId: string) => harness.emit('status', { paneId, status: 'waiting' }),
     /** The user starts Claude Code in the pane's shell. */
     startAnew: (paneId: string, folder: string) => harness.emit('beganAnew', paneId, folder),
     remove: (paneId: string) => terminals.emit('removed', paneId),
