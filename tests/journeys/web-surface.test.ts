@@ -380,8 +380,11 @@ test('a view follows its bounds, rests while hidden, and lives on in a window of
   own.close()
   await soon(() => expect(mayLeave).toHaveBeenCalledTimes(1))
   expect(view.isClosed()).toBe(false)
-  own.close()
-  await soon(() => expect(view.isClosed()).toBe(true))
+  await soon(() => {
+    // The browser overlooks a click that comes before it has taken in the refusal of the last one.
+    own.close()
+    expect(view.isClosed()).toBe(true)
+  })
 })
 
 test('a size that is set while a picture is taken holds', async () => {
