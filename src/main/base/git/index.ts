@@ -117,5 +117,6 @@ export {
   removeIgnored,
   removeOwnCopy,
   requireUnused,
+  worktreesWithin,
 } from './worktrees.ts'
 export { GitBusyError, underLock, withGitWrite } from './write-lock.ts'

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import { chmod, cp, lstat, mkdir, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { readOptional } from '#main/base/platform'
 import { fmtSize, type Result } from '#shared/base'
-import { isInside, isThere, pathKey, platform, renameWithRetry, writeIfMissing } from '#shared/platform'
+import { isInside, isThere, namesIn, pathKey, platform, renameWithRetry, writeIfMissing } from '#shared/platform'
 import {
   type CreatedWorktree,
   type CreatedWorktrees,
@@ -98,6 +99,23 @@ export async function listWorktrees(root: string): Promise<WorktreeList> {
   } catch (error) {
     return { ok: false, toplevel, items: [], error: gitError(error) }
   }
+}
+
+/**
+ * Where in a folder git knows worktrees of the repository, also such as are gone by now. By git's own files: this is asked with
+ * each message to an agent.
+ */
+export async function worktreesWithin(repo: string, folder: string): Promise<string[]> {
+  const known = join(await commonDirOf(repo), 'worktrees')
+  // Git notes the place without links.
+  const top = await realpath(folder).catch(() => folder)
+  const found: string[] = []
+  for (const name of namesIn(known)) {
+    const link = (await readOptional(join(known, name, 'gitdir')))?.trim()
+    const place = link && dirname(resolve(known, name, link))
+    if (place && isInside(top, place, false)) found.push(join(folder, relative(top, place)))
+  }
+  return found
 }
 
 /** Whoever may not look into the project may not look into its copies either. */

@@ -22,6 +22,7 @@ import {
   tipOf,
   withGitTurn,
   worktreesDirOf,
+  worktreesWithin,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
 import { isInside, isMissing, namesIn, pathKey } from '#shared/platform'
@@ -119,9 +120,13 @@ async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
   return state === 'whole' && existsSync(join(gitDir, 'index'))
 }
 
-/** Makes git forget a copy whose folder is gone. Not `prune`: that also forgets the user's own moved worktrees. */
+/**
+ * Makes git forget a copy whose folder is gone, with the worktrees that its agent has made in there: nobody could check out their
+ * branches. Not `prune`: that also forgets the user's own moved worktrees.
+ */
 export async function forgetWorktree(repo: string, copy: string): Promise<void> {
   if (await entryAt(copy)) return
+  for (const inside of await worktreesWithin(repo, copy)) await forgetWorktree(repo, inside)
   // Git names what it has of a copy after its folder.
   const known = namesIn(join(await commonDirOf(repo), 'worktrees'))
   if (!known.some((name) => name.startsWith(basename(copy)))) return

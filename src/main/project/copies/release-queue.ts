@@ -36,7 +36,10 @@ const LONGEST_WAIT_MS = 120_000
 /** Phases that mean nothing once the agent is gone; the others tell how its release ended. */
 const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
 
-type Order = Omit<ReleaseOrder, 'save'>
+interface Order extends Omit<ReleaseOrder, 'save'> {
+  /** from which the agent asks */
+  folder: string
+}
 
 /** False once that run of the script has ended. */
 type Caller = () => boolean
@@ -77,11 +80,12 @@ export class ReleaseQueue {
     if (!paneId) return reply(2, 'Нет окна: команду надо запускать из окна YeltoCode.')
     const { registry, alive } = this.deps
     await registry.loaded()
-    const { note: given, branch, waitMs, failed } = objectOrEmpty(body)
+    const { note: given, branch, folder, waitMs, failed } = objectOrEmpty(body)
     const note = textOrEmpty(given).slice(0, NOTE_LENGTH)
     // A program that has outlived the application may not be known yet.
     const ran = alive(paneId)
-    const order = { note, branch: textOrEmpty(branch), isWanted: () => !ran || alive(paneId) }
+    const isWanted = () => !ran || alive(paneId)
+    const order = { note, branch: textOrEmpty(branch), folder: textOrEmpty(folder), isWanted }
     if (command === 'start') return this.startOrJoin(paneId, order, typeof waitMs === 'number' ? waitMs : 0, caller)
     if (command === 'done') return this.done(paneId, Boolean(failed), note)
     if (command === 'abort') return this.done(paneId, true, note || 'выпуск отменён')
@@ -205,7 +209,7 @@ export class ReleaseQueue {
     // Both are on disk before the agent hears of it: the application may end while it deploys.
     await this.deps.registry.save()
     // The work itself is released by now.
-    const contents = await this.deps.contents.release(copy).catch(gitFailure)
+    const contents = await this.deps.contents.release(copy, order.folder).catch(gitFailure)
     await this.deps.contents.bring(copy)
     const isNameless = !(await knowsAuthor(copy.copy))
     return releasedReply(repo, { ...outcome, isNameless }, contents, await releaseRules(repo))

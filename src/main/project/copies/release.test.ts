@@ -641,8 +641,13 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   answer = [200, '<html>']
   expect(await run()).toBe('1 YeltoCode ответил 200')
   expect(asked.slice(0, 2)).toEqual([
-    ['/parallel/start', 't', 'p2', { note: 'форма входа', branch: 'release-1.0', failed: false, waitMs: 100_000 }],
-    ['/parallel/done', 't', 'p1', { note: 'упала', failed: true, waitMs: 0 }],
+    [
+      '/parallel/start',
+      't',
+      'p2',
+      { note: 'форма входа', branch: 'release-1.0', folder: process.cwd(), failed: false, waitMs: 100_000 },
+    ],
+    ['/parallel/done', 't', 'p1', { note: 'упала', folder: process.cwd(), failed: true, waitMs: 0 }],
   ])
 })
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { cp, readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import {
   branchOf,
   changedEntries,
@@ -15,21 +15,24 @@ import {
   referenceAt,
   removeOwnCopy,
   withGitWrite,
+  worktreesWithin,
 } from '#main/base/git'
 import { excludeServiceFiles, type Trash } from '#main/project/files'
 import { isOwnKey } from '#shared/secrets'
 import type { Contents } from './contents/contents.ts'
+import { ignoredWork } from './contents/listing.ts'
 import { CopySettings, isStateOfTerraform } from './contents/settings.ts'
 import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
 import { hiddenIn } from './excludes.ts'
 import { notebooksRunIn } from './filters.ts'
+import { hiddenWork } from './installed.ts'
 import { isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import { isScheduled } from './schedules.ts'
-import { workInside } from './work-inside.ts'
+import { workApart, workInside } from './work-inside.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
 /** How many of the copy's loose files are work. `hidden`: those that are none, since the rules of a former branch ignore them. */
@@ -85,7 +88,11 @@ export async function releasableWork(
  * which nobody else could check out.
  */
 export async function workOnlyIn(paneCopy: PaneCopy): Promise<{ files: number; commits: number }> {
-  const all = [await unreleasedWork(paneCopy, true), ...(await workInside(paneCopy))]
+  const all = [
+    await unreleasedWork(paneCopy, true),
+    ...(await workInside(paneCopy)),
+    ...(await workApart(paneCopy, true)),
+  ]
   const sum = (amounts: number[]) => amounts.reduce((one, other) => one + other)
   return { files: sum(all.map(({ files }) => files)), commits: sum(all.map(({ commits }) => commits)) }
 }
@@ -138,6 +145,17 @@ async function lostWith(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']): Pro
   return onlyHere(paneCopy)
 }
 
+/** What git ignores in the worktrees that the agent has made in its copy, by the paths there. */
+async function ignoredApart({ repo, copy }: PaneCopy): Promise<string[]> {
+  const found: string[] = []
+  for (const place of await worktreesWithin(repo, copy)) {
+    if (!existsSync(join(place, '.git'))) continue
+    const ignored = [...(await hiddenWork(place)), ...(await ignoredWork({ repo, copy: place }))]
+    found.push(...ignored.map((path) => join(relative(copy, place), path)))
+  }
+  return found
+}
+
 /** When git refuses, the copy is left as it was. */
 async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) {
   const { repo, copy, links } = paneCopy
@@ -152,7 +170,8 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
       // Git would miss it in the copy.
       await cp(join(copy, path), kept)
     }
-    for (const path of [...(await lostWith(paneCopy, onlyHere)), ...(await overlookedFiles(copy)), ...hidden]) {
+    const ignored = [...(await lostWith(paneCopy, onlyHere)), ...(await ignoredApart(paneCopy))]
+    for (const path of [...ignored, ...(await overlookedFiles(copy)), ...hidden]) {
       const [own, kept] = [join(copy, path), join(keptIn, path)]
       await moveEntry(own, kept)
       taken.set(own, () => moveEntry(kept, own))
@@ -167,6 +186,7 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
     await removeGiven(paneCopy, await givenFiles(paneCopy))
     // Never by force: that would take a file written just now, and a repository inside, whose commits lie only here.
     await removeOwnCopy(repo, copy)
+    await forgetWorktree(repo, copy)
   } catch (error) {
     if (existsSync(copy)) {
       for (const [path, putBack] of taken) if (!existsSync(path)) await putBack()

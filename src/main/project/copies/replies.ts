@@ -149,7 +149,7 @@ export const withFound = (
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences(repo: string, released: Released, contents: ReleasedContents, failure: string): string[] {
   const { left, submodules, undone } = released
-  const { settingsInTheWay, settingsKept, packages, environments, sources, repositories, staying } = contents
+  const { settingsInTheWay, settingsKept, packages, environments, sources, repositories, worktrees, staying } = contents
   const databases = [...new Set([...released.databases, ...contents.databases])]
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
@@ -202,6 +202,10 @@ function differences(repo: string, released: Released, contents: ReleasedContent
       `Работа в отдельных репозиториях внутри проекта осталась только в твоей копии: ${named(repositories)}. Закоммить её там, передай новой веткой в такой же репозиторий основной папки (git push ${quoted(join(repo, repositories[0] ?? ''))} HEAD:refs/heads/<имя>) и скажи пользователю, что эту ветку надо слить.`,
     ],
     [
+      worktrees,
+      `Работа из других твоих git worktree не выпущена: ${named(worktrees.map(({ path, branch }) => `${path} (ветка ${branch})`))}. Если просили выпустить её, закоммить её там, затем слей в ветку своей копии (в папке копии: git merge ${worktrees[0]?.branch}) и снова start.`,
+    ],
+    [
       suspected,
       `По имени похоже на секреты, поэтому не закоммичено и осталось только в твоей копии: ${named(suspected)}. Если это не секрет и нужно проекту, закоммить сам (git add -f) и повтори start. Если нужен сам секрет, а в основной папке его нет, скопируй туда этот же файл, а не создавай новый.`,
     ],
@@ -234,6 +238,7 @@ const NOTHING: ReleasedContents = {
   sources: [],
   databases: [],
   repositories: [],
+  worktrees: [],
   staying: [],
 }
 
@@ -258,7 +263,7 @@ export function releasedReply(
     0,
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
-      : takenOut.length + undone.length + beside.repositories.length > 0 || unreleasedBranch
+      : takenOut.length + undone.length + beside.repositories.length + beside.worktrees.length > 0 || unreleasedBranch
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
     unreleasedBranch &&

@@ -1,6 +1,6 @@
 import { renameSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { initRepo, type TestFolder } from '#main/base/git/testing'
+import { folderAt, initRepo, type TestFolder } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
 
 /** Cloned into the project, which ignores it. */
@@ -56,4 +56,44 @@ test('what an agent does in a repository inside the project keeps its copy until
   own.git('push', '-q', main, 'HEAD:refs/heads/new')
   expect(orders.git('log', '-1', '--format=%s', 'new')).toBe('новое')
   expect(await unreleased()).toBeUndefined()
+})
+
+test('work in worktrees that an agent has made for features is never taken for released, nor lost with its copy', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/.worktrees/\ndeps/\ndata/\n' })
+  const unreleased = async () => (await app.requests['parallel:unreleased'](['pane-a']))[0]?.amount
+  const copy = await app.launch('pane-a')
+  const [basket, login] = ['.worktrees/basket', '../login'].map((place) => {
+    copy.git('worktree', 'add', '-q', place)
+    return folderAt(copy.path(place))
+  }) as [TestFolder, TestFolder]
+  expect(await unreleased()).toBeUndefined()
+
+  basket.commit({ 'b.txt': 'корзина' })
+  basket.write({ 'c.txt': '' })
+  login.commit({ 'd.txt': 'вход' })
+  expect(await unreleased()).toEqual({ files: 1, commits: 1 })
+  const { text } = await app.ask('pane-a', 'start', { folder: login.root })
+  expect(text).toContain('ГОТОВО: новых изменений нет.\n')
+  expect(text).toContain(`не выпущена: .worktrees/basket (ветка basket), ${login.root} (ветка login).`)
+  expect(text).not.toContain('Вне git')
+  await app.ask('pane-a', 'done')
+  await app.closeAll()
+  expect(basket.has('c.txt')).toBe(true)
+
+  basket.commit({ 'data/a.txt': 'отчёт' })
+  main.git('merge', '-q', 'basket')
+  expect(await unreleased()).toBeUndefined()
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  expect(folderAt(main.home).read('trash/.worktrees/basket/data/a.txt')).toBe('отчёт')
+  // Git would refuse while another worktree had it.
+  main.git('switch', '-q', 'basket')
+})
+
+test('the user’s own worktrees in the project’s folder are not copied with what git ignores there', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/trees/\ndeps/\n' })
+  main.git('worktree', 'add', '-q', 'trees/login')
+  main.write({ 'trees/notes.txt': '' })
+  const copy = await app.launch('pane-a')
+  expect([copy.has('trees/notes.txt'), copy.has('trees/login')]).toEqual([true, false])
 })

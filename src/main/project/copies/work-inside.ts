@@ -1,7 +1,21 @@
-import { join } from 'node:path'
-import { changedInCopied, commitsOnlyIn, isSameIn, repositoriesIn } from '#main/base/git'
-import { isThere } from '#shared/platform'
+import { basename, join, relative, sep } from 'node:path'
+import {
+  branchOf,
+  changedEntries,
+  changedInCopied,
+  commitsOnlyIn,
+  commonDirOf,
+  gitDirOf,
+  headOf,
+  isSameIn,
+  reflogOf,
+  repositoriesIn,
+  topLevelOrNone,
+  worktreesWithin,
+} from '#main/base/git'
+import { isInside, isThere, pathKey } from '#shared/platform'
 import { broughtInto } from './contents/brought.ts'
+import { hasMore, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { entryAt } from './working-tree.ts'
 
@@ -34,4 +48,50 @@ export async function workInside({ repo, copy }: PaneCopy): Promise<WorkInside[]
     found.push(work)
   }
   return found
+}
+
+interface WorkApart {
+  /** of the worktree: in the copy, or whole */
+  path: string
+  /** its branch, or else its commit */
+  branch: string
+  files: number
+  commits: number
+}
+
+const COPY_OF_PANE = /^p-[0-9a-f]{12}$/
+
+/** The worktree of the repository in which the folder lies, unless that is a pane's copy. */
+async function worktreeAround({ repo }: PaneCopy, folder: string): Promise<string[]> {
+  const top = folder && (await topLevelOrNone(folder).catch(() => ''))
+  if (!top || COPY_OF_PANE.test(basename(top))) return []
+  return isInside(join(await commonDirOf(repo), 'worktrees'), await gitDirOf(top)) ? [top] : []
+}
+
+/**
+ * Work in worktrees that the agent has made for a feature each: those in its copy, and the one in which it is at work, if
+ * `folder` lies in one. No release takes it along. For `serversCount` see `newWork`.
+ */
+export async function workApart(
+  paneCopy: PaneCopy,
+  serversCount: boolean | 'inTarget',
+  folder = '',
+): Promise<WorkApart[]> {
+  const { repo, copy } = paneCopy
+  const places = [...(await worktreesWithin(repo, copy)), ...(await worktreeAround(paneCopy, folder))]
+  const found = new Map<string, WorkApart>()
+  for (const place of places) {
+    if (found.has(pathKey(place)) || !(await isThere(join(place, '.git')))) continue
+    const [branch, head, stood] = [await branchOf(place), await headOf(place), await reflogOf(place, 'HEAD')]
+    // What was there before is none of his, and what he has merged into the copy counts there.
+    const isOwn = head !== '' && stood.at(-1)?.commit !== head && (await hasMore(paneCopy, head, await headOf(copy)))
+    const { commits } = isOwn ? await newWork(paneCopy, head, serversCount) : { commits: [] }
+    found.set(pathKey(place), {
+      path: isInside(copy, place) ? relative(copy, place).replaceAll(sep, '/') : place,
+      branch: branch || head.slice(0, 8),
+      files: (await changedEntries(place)).length,
+      commits: commits.length,
+    })
+  }
+  return [...found.values()].filter(({ files, commits }) => files + commits > 0)
 }

@@ -5,7 +5,7 @@ import { databaseOf, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
-import { workInside } from '../work-inside.ts'
+import { workApart, workInside } from '../work-inside.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought, watched } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
@@ -46,6 +46,8 @@ export interface ReleasedContents {
   databases: string[]
   /** those inside the project in which the agent has worked */
   repositories: string[]
+  /** the agent's own worktrees with work that the project lacks, and their branches */
+  worktrees: { path: string; branch: string }[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
   staying: string[]
 }
@@ -136,8 +138,11 @@ export function createContents(calls: TreeCalls) {
         console.warn(`[parallel] настройки не дошли до копии ${paneCopy.copy}:`, error),
       )
     },
-    /** With a release: brings the settings that the agent has changed to the main folder, and tells what stays behind. */
-    async release(paneCopy: PaneCopy): Promise<ReleasedContents> {
+    /**
+     * With a release, asked for from `folder`: brings the settings that the agent has changed to the main folder, and tells what
+     * stays behind.
+     */
+    async release(paneCopy: PaneCopy, folder: string): Promise<ReleasedContents> {
       const ignored = await ignoredIn(paneCopy.copy)
       const { released, inTheWay, kept } = await new CopySettings(paneCopy).release(ignored)
       const told = ignored.filter((path) => !isOfMemory(path) && !isNoteOfTerraform(path))
@@ -175,6 +180,7 @@ export function createContents(calls: TreeCalls) {
         databases: [...databases],
         sources,
         repositories: inside.filter(({ files, commits }) => files + commits > 0).map(({ path }) => path),
+        worktrees: await workApart(paneCopy, 'inTarget', folder),
         staying: [...data.filter((path) => !sources.includes(path)), ...generated],
       }
     },

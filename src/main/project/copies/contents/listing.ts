@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix, relative, sep } from 'node:path'
-import { filesOf, safeFile } from '#main/base/git'
+import { filesOf, safeFile, worktreesWithin } from '#main/base/git'
 import { hasOutsideEnvironments } from '#main/base/processes'
 import { isInstalled } from '../installed.ts'
 import { contentOf } from '../mirror.ts'
@@ -165,21 +165,28 @@ function withWholeEnvironments(dir: string, ignored: readonly string[]): string[
 
 /**
  * With what is in agents' folders one by one: some files are settings, and some never belong into a copy. So it is with states
- * of Terraform, with PlatformIO's folder, and with native projects, which have their outputs among their sources.
+ * of Terraform, with PlatformIO's folder, and with native projects, which have their outputs among their sources. Worktrees that
+ * the user or an agent has made in there are no contents, but checkouts of their own.
  */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
+  const worktrees = (await worktreesWithin(dir, dir)).map((place) => relative(dir, place).replaceAll(sep, '/'))
   const { folders, files } = await ignoredEntries(dir)
   // To look for a project in each of a hundred thousand files would take seconds.
   const known = new Set(files)
   const waiting = withWholeEnvironments(dir, [...folders, ...files]).reverse()
   while (waiting.length > 0) {
     const path = waiting.pop()!
+    if (worktrees.includes(path)) continue
     // So it would in each of a thousand folders that are something else by their names alone.
     const mayBeProject = !known.has(path) && !isOutputByName(path) && !PACKAGES.test(basename(path))
     const isProject =
       mayBeProject && isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
-    const hasParts = isProject || IN_PARTS.test(path) || (OF_AGENTS.test(path) && !NEVER.test(path))
+    const hasParts =
+      isProject ||
+      IN_PARTS.test(path) ||
+      (OF_AGENTS.test(path) && !NEVER.test(path)) ||
+      worktrees.some((worktree) => worktree.startsWith(`${path}/`))
     if (hasParts && (await entryAt(join(dir, path)))?.isDirectory()) {
       waiting.push(...(await readdir(join(dir, path))).map((name) => `${path}/${name}`))
     } else found.push(path)

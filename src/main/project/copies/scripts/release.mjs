@@ -33,13 +33,15 @@ function fail(message, code) {
   process.exitCode = code
 }
 
-function parsed(read) {
+function tried(read) {
   try {
-    return JSON.parse(read())
+    return read()
   } catch {
     return undefined
   }
 }
+
+const parsed = (read) => tried(() => JSON.parse(read()))
 
 /** 0 tells the agent that the turn is its own, so nothing but the queue's own answer may give it. */
 function show(status, body) {
@@ -75,7 +77,9 @@ function send(call, { port, token }) {
   const timer = setTimeout(() => asked.destroy(late), GIVE_UP_MS).unref()
   asked.on('error', (error) => failOrRepeat(error, call))
   asked.on('close', () => clearTimeout(timer))
-  asked.end(JSON.stringify({ note, branch, failed, waitMs: command === 'start' ? START_WAIT_MS : 0 }))
+  // The agent may have removed the one in which its shell stands.
+  const folder = tried(process.cwd)
+  asked.end(JSON.stringify({ note, branch, folder, failed, waitMs: command === 'start' ? START_WAIT_MS : 0 }))
 }
 
 const call = readArguments(process.argv.slice(2))
