@@ -316,7 +316,8 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
   const [start = '', ...earlier] = await parentsOf(copy, known)
   const named = await Promise.all([
     gitList(repo, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...paths]),
-    gitList(repo, ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--', ...paths]),
+    // Also what the user has committed by now: the copy gets the commits later.
+    gitList(repo, ['diff', '--name-only', '--no-renames', '-z', known, '--', ...paths]),
     gitList(copy, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', start, known, '--', ...paths]),
   ])
   // A file comes before what is in the folder in its place: git takes them in no other order.
@@ -324,6 +325,29 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
   if (files.length === 0) return
   const tree = await changedTree(repo, known, files.join('\0'), '--stdin')
   if (tree !== (await treeOf(copy, known))) await writeEdits(place, tree, [start, known, ...earlier])
+}
+
+/**
+ * The files and folders at these places that the user has changed since the copy was given them, and its agent has not. By the
+ * paths of the files.
+ */
+export async function outdatedIn(place: Place, paths: readonly string[]): Promise<string[]> {
+  const { repo, copy, base } = place
+  if (!base) return []
+  const given = await changesGiven(place)
+  const named = await Promise.all([
+    gitList(repo, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...paths]),
+    gitList(repo, ['diff', '--name-only', '--no-renames', '-z', base, '--', ...paths]),
+  ])
+  const isAsked = (file: string) => paths.some((path) => file === path || file.startsWith(`${path}/`))
+  const outdated: string[] = []
+  for (const path of new Set([...named.flat(), ...[...given.keys()].filter(isAsked)])) {
+    if ((await isSameIn(repo, copy, path)) || (await isGone(join(repo, path), join(copy, path)))) continue
+    const before =
+      given.get(path)?.[1] ?? (await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${base}:${path}`]))
+    if (idOf(await standingAt(copy, path)) === idOf(before)) outdated.push(path)
+  }
+  return outdated
 }
 
 /** All commits of this kind that the copy's history may have. */
@@ -479,18 +503,23 @@ export async function isBuiltBeside({ repo, copy }: Pick<Place, 'repo' | 'copy'>
   return inGit.length === 0 || (await gitList(repo, differing)).length > 0
 }
 
-/** What is loose in the copy just as it is in the main folder, or built there too, and what no release takes along. */
-export async function givenFiles(
-  { repo, copy }: Place,
-  entries?: Awaited<ReturnType<typeof changedEntries>>,
-): Promise<Given[]> {
+/**
+ * What is loose in the copy just as it is in the main folder, or was when it was written there, or built there too, and what no
+ * release takes along.
+ */
+export async function givenFiles(place: Place, entries?: Awaited<ReturnType<typeof changedEntries>>): Promise<Given[]> {
+  const { repo, copy } = place
   const given: Given[] = []
-  for (const { letters, path } of entries ?? (await changedEntries(copy))) {
+  const loose = entries ?? (await changedEntries(copy))
+  const noted: Differences = loose.length > 0 ? await changesGiven(place) : new Map()
+  for (const { letters, path } of loose) {
+    const isAsNoted = async () => noted.has(path) && idOf(await standingAt(copy, path)) === idOf(noted.get(path)?.[1])
     const isSame =
       letters === ' D'
         ? await isGone(join(repo, path), join(copy, path))
         : (await isSameIn(repo, copy, path)) || (await isBuiltBeside({ repo, copy }, path))
-    if (isSame && ['??', ' M', ' D'].includes(letters)) given.push({ path, isTracked: letters !== '??' })
+    if ((isSame || (await isAsNoted())) && ['??', ' M', ' D'].includes(letters))
+      given.push({ path, isTracked: letters !== '??' })
   }
   return given
 }

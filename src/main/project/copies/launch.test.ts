@@ -560,6 +560,50 @@ test('a skill that the user commits stands in the way of no agent', async () => 
   expect([busy.read(skill), idle.has(skill), main.read('b.txt')]).toEqual(['Раз', true, 'работа'])
 })
 
+test('what the user changes for his agents in his editor reaches the copies that have work, but for what their agents have changed', async () => {
+  const [settings, old, added] = [
+    '.claude/settings.json',
+    '.claude/commands/old.md',
+    '.claude/commands/new.md',
+  ] as const
+  const { main, app } = await openProject({ 'CLAUDE.md': 'Раз', [settings]: '{}', [old]: '' })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  first.commit({ 'b.txt': 'работа' })
+  second.write({ 'CLAUDE.md': 'Своё' })
+  const textsIn = (copy: typeof first) =>
+    ['CLAUDE.md', settings, added, old].map((path) => copy.has(path) && copy.read(path))
+  const answer = async (paneId: string) => {
+    app.beginTurn(paneId)
+    await app.ask(paneId, 'abort') // comes after it
+  }
+  main.write({ 'CLAUDE.md': 'Два', [settings]: '{"permissions":{"deny":["Bash"]}}', [added]: 'Новая' })
+  rmSync(main.path(old))
+  await answer('pane-a')
+  expect(textsIn(first)).toEqual(['Два', '{"permissions":{"deny":["Bash"]}}', 'Новая', false])
+  main.commit({ [settings]: '{"permissions":{}}' })
+  main.write({ 'CLAUDE.md': 'Три' })
+  await answer('pane-a')
+  expect(textsIn(first)).toEqual(['Три', '{"permissions":{}}', 'Новая', false])
+  await app.launch('pane-b')
+  expect(textsIn(second)).toEqual(['Своё', '{"permissions":{}}', 'Новая', false])
+
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.git('status', '--porcelain'), main.read('CLAUDE.md')]).toEqual([' M CLAUDE.md', 'Три'])
+  expect(main.git('diff', '--name-only', 'HEAD^', 'HEAD')).toBe('b.txt')
+})
+
+test('what was written for the agent into a copy without work makes none of it when the user changes it again', async () => {
+  const { main, app } = await openProject({ 'CLAUDE.md': 'Раз' })
+  const copy = await app.launch('pane-a')
+  main.write({ 'CLAUDE.md': 'Два', '.claude/commands/new.md': 'Раз' })
+  await app.launch('pane-a')
+  expect([copy.read('CLAUDE.md'), copy.read('.claude/commands/new.md')]).toEqual(['Два', 'Раз'])
+  main.write({ 'CLAUDE.md': 'Три', '.claude/commands/new.md': 'Два' })
+  expect(await app.requests['parallel:unreleased'](['pane-a'])).toEqual([])
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+})
+
 test('a skill that is installed and changed beside the agents’ work stays loose after a release, until an agent works on it', async () => {
   const { main, app } = await openProject({ '.claude/settings.json': '{}' })
   const skill = '.claude/skills/demo/SKILL.md'

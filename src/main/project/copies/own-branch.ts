@@ -21,6 +21,7 @@ import { givenFiles, newFor, takeUp } from './edits.ts'
 import { instructOfBranch } from './instructions.ts'
 import { hasMore, isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
+import { bringRules } from './project-changes.ts'
 import { releasableWork } from './removal.ts'
 import { noteFollowed } from './rewind.ts'
 
@@ -119,7 +120,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   // Another one with nothing new is only begun, or looked at. With commits of its own it was a pull request, merged by now.
   if (own !== branch && (stood === (await entriesOf(copy)).at(-1) || (await isOnlyFound(copy, stood)))) return
   const { files, commits, loose } = await releasableWork(paneCopy)
-  if (files + commits > 0 || (loose && (await hasEditsInTheWay(paneCopy)))) return
+  if (files + commits > 0 || (loose && (await hasEditsInTheWay(paneCopy)))) return bringRules(paneCopy)
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return
   // The agent is at work by now, and may have committed or gone to another branch.

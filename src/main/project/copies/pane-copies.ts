@@ -28,6 +28,7 @@ import {
 import type { KnownPanes } from './known-panes.ts'
 import { joinMemory, memoryElsewhere } from './memory.ts'
 import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy.ts'
+import { bringRules } from './project-changes.ts'
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
 
@@ -193,6 +194,7 @@ export class PaneCopies {
     // Once one copy of a project that was moved has followed it, git finds that project from all of them.
     if (known && existsSync(known.repo) && (await isAttached(known.copy))) {
       await this.fill(known)
+      await bringRules(known)
       return known
     }
 

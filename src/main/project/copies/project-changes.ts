@@ -2,12 +2,12 @@
 // in which they work.
 import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
-import { gitLineOrEmpty, isPrivateFile } from '#main/base/git'
+import { join, posix, relative, sep } from 'node:path'
+import { branchOf, gitLineOrEmpty, isPrivateFile } from '#main/base/git'
 import { serialQueues } from '#shared/base'
 import { isInside } from '#shared/platform'
 import { CopySettings } from './contents/settings.ts'
-import { noteGiven } from './edits.ts'
+import { noteGiven, outdatedIn, unfinishedIn } from './edits.ts'
 import { excludeLocalFiles } from './excludes.ts'
 import { contentOf, isItsOwn, mirror } from './mirror.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -102,5 +102,42 @@ async function bringToCopies(copies: readonly PaneCopy[], places: readonly strin
   } catch (error) {
     // The project itself has the change, and the next copies get it from there.
     console.error('[parallel] изменение не дошло до копий окон:', error)
+  }
+}
+
+/** What users write for their agents: instructions, and what they forbid or offer them. */
+const FOR_AGENTS = [
+  ...['CLAUDE.md', 'AGENTS.md', '.agents/skills'],
+  ...['settings.json', 'commands', 'agents', 'skills', 'hooks', 'rules'].map((name) => `.claude/${name}`),
+]
+
+/**
+ * Brings the user's own changes of these into a copy that doesn't follow the project for now: he may just have forbidden its agent
+ * something. What that has changed itself stays. Never rejects.
+ */
+export async function bringRules(place: PaneCopy): Promise<void> {
+  const { repo, copy, cwd, branch, target } = place
+  try {
+    // Into a pull request they would get with its next commit. Those of the project's other branches may be older.
+    if ((await branchOf(copy)) !== branch || (await branchOf(repo)) !== target) return
+    // Programs read those of the folder in which they run, too.
+    const folders = [...new Set(['', inRepository(copy, cwd)])]
+    const paths = folders.flatMap((folder) => FOR_AGENTS.map((name) => posix.join(folder, name)))
+    const bring = async () => {
+      const pairs: Pair[] = []
+      for (const path of await outdatedIn(place, paths)) {
+        const twin = join(copy, path)
+        if (await isItsOwn(copy, twin))
+          pairs.push({ path: join(repo, path), place, twin, before: await contentOf(twin) })
+      }
+      // Amid a merge they may have marks of conflicts.
+      if (pairs.length > 0 && !(await unfinishedIn(repo))) await bringToCopies([place], [], pairs)
+    }
+    await inTurn(
+      paths.map((path) => join(repo, path)),
+      bring,
+    )
+  } catch (error) {
+    console.warn(`[parallel] правила для агентов не дошли до ${copy}:`, error)
   }
 }

@@ -24,7 +24,7 @@ import { joinMemory } from './memory.ts'
 import { followProject, tellOfBranch } from './own-branch.ts'
 import { PaneCopies } from './pane-copies.ts'
 import { beginningOf, type PaneCopy, placeToGoOn } from './pane-copy.ts'
-import { changeInCopies } from './project-changes.ts'
+import { bringRules, changeInCopies } from './project-changes.ts'
 import { requireAttached } from './reattachment.ts'
 import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
@@ -138,7 +138,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
             console.warn(`[parallel] после отката в ${copy.copy} остались прежние файлы:`, error),
           )
           await whenUnlocked(() => followProject(copy, registry.save))
-        }
+        } else await bringRules(copy)
       } finally {
         // Such as a key that the agent has asked him for.
         await contents.bringSettings(copy)
