@@ -621,9 +621,10 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   await once(server, 'listening')
+  let sandbox = {}
   const run = (...args: string[]) =>
     new Promise((resolve) => {
-      const env = { YELTO_PANE_ID: 'p1', YELTO_CONTROL_FILE: home.path('control.json') }
+      const env = { YELTO_PANE_ID: 'p1', YELTO_CONTROL_FILE: home.path('control.json'), ...sandbox }
       execFile(process.execPath, [join(main.home, '.data/yelto-release.mjs'), ...args], { env }, (error, out, err) =>
         resolve(`${error?.code ?? 0} ${out}${err}`.trim()),
       )
@@ -640,6 +641,12 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   expect(await run('done')).toBe('0 ВЫПУЩЕНО')
   answer = [200, '<html>']
   expect(await run()).toBe('1 YeltoCode ответил 200')
+  for (const name of ['CODEX_SANDBOX_NETWORK_DISABLED', 'SANDBOX_RUNTIME']) {
+    // It doesn't wait for an application that it can't reach.
+    answer = [0, 'refused']
+    sandbox = { [name]: '1' }
+    expect(await run('done')).toMatch(/^1 yelto-release: песочница не пускает к YeltoCode/)
+  }
   expect(asked.slice(0, 2)).toEqual([
     [
       '/parallel/start',

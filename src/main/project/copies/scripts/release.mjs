@@ -11,6 +11,8 @@ const GIVE_UP_MS = 170000
 /** So long the application may take to come back after a crash. */
 const RESTART_MS = 60000
 const NO_WAY_OUT = 'песочница не пускает к YeltoCode: запроси для этой команды выполнение вне песочницы и повтори её'
+const IF_FORBIDDEN =
+  '. Если это запрещено, попроси пользователя добавить её в sandbox.excludedCommands в настройках Claude Code'
 const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
 const late = new Error('YeltoCode не ответил за 170 секунд; выпуск может ещё идти — повтори эту же команду')
 
@@ -55,6 +57,8 @@ const control = () => parsed(() => readFileSync(controlFile, 'utf8'))
 /** Each command can be repeated, so one that the application's end cut off is sent to the next one that starts. */
 function failOrRepeat(error, call) {
   if (process.env.CODEX_SANDBOX_NETWORK_DISABLED) return fail(NO_WAY_OUT, 1)
+  // That of Claude Code may let commands reach this machine.
+  if (process.env.SANDBOX_RUNTIME && error !== late) return fail(NO_WAY_OUT + IF_FORBIDDEN, 1)
   if (!call.lostAt) call.lostAt = Date.now()
   if (error === late || Date.now() > call.lostAt + RESTART_MS) return fail(error.message, 1)
   setTimeout(() => {
