@@ -146,6 +146,17 @@ export function instructResumed(launch: Launch, text: string, moved: boolean): v
 /** For Claude Code that the user has started anew in the pane's shell: our hook there tells it this with the next prompt. */
 export const instructAnew = (paneId: string, text: string): void => installScript(noteFile(paneId, '.anew'), text)
 
+/**
+ * The same for a conversation that the user has chosen in Claude Code itself: the pane stays in its copy, and the work of the
+ * conversation in the one of a closed pane, `former`.
+ */
+export const instructElsewhere = (paneId: string, cwd: string, former: string, text: string): void =>
+  instructAnew(
+    paneId,
+    `${movedTo(cwd)} Невыпущенная работа этого разговора осталась в его прежней копии ${former}, здесь её нет, и выпуск её не возьмёт. ` +
+      `Если она нужна, не делай её заново: скажи пользователю, что её продолжит новая панель, в которой он откроет этот разговор через «Сессии» YeltoCode.\n\n${text}`,
+  )
+
 /** For Claude Code: our hook tells it this with the prompt that the user is just sending. */
 export function instructOfBranch({ paneId, target }: PaneCopy, chosen: string): void {
   const file = noteFile(paneId, '.branch')

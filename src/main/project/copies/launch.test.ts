@@ -18,6 +18,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
 import { globalPath } from '#main/base/platform'
 import { trustFolder } from '#main/base/trust'
+import { claudeProjectDir } from '#main/programs/sessions'
 import { platform } from '#shared/platform'
 import { bringInstalled } from './installed.ts'
 import { openProject, startCopies } from './testing.ts'
@@ -307,6 +308,17 @@ test('Claude Code that the user starts anew in a pane hears of the copy, unless 
   // Ours hears it at its start.
   await app.launch('pane-a')
   expect(existsSync(note)).toBe(false)
+})
+
+test('an agent whose user has chosen the conversation of a closed pane in Claude Code hears where its work is', async () => {
+  const { app } = await openProject()
+  const [former, copy] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  former.write({ 'b.txt': 'работа' })
+  folderAt(claudeProjectDir(former.root)).write({ 'earlier.jsonl': '' })
+  await app.closeAll(['pane-b'])
+  const note = join(dirname(copy.extras.promptFiles?.plain ?? ''), 'pane-b.anew.txt')
+  app.resume('pane-b', 'earlier')
+  await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toContain(`в его прежней копии ${former.root},`), 10_000)
 })
 
 test('a conversation of a project that was opened by a link goes on in a copy, in that workspace', async () => {

@@ -1,9 +1,10 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { gitFailure, knowsAuthor, type OwnStep, originOf } from '#main/base/git'
 import { IN_COPY } from '#main/base/processes'
+import { claudeProjectKey, locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
 import { serialQueues } from '#shared/base'
@@ -19,6 +20,7 @@ import {
   copyInstructions,
   directInstructions,
   instructAnew,
+  instructElsewhere,
   instructionsBesideCopies,
   instructResumed,
   ON_OTHER_BRANCH,
@@ -136,6 +138,19 @@ export class PaneCopies {
     await this.deps.registry.loaded()
     const copy = this.deps.registry.copies.get(paneId)
     if (copy && isInside(copy.copy, folder)) instructAnew(paneId, await this.instructionsFor(copy, 'claude'))
+  }
+
+  /** With an earlier conversation that the user has chosen in the pane's Claude Code. */
+  async wentOnWith(paneId: string, sessionId: string): Promise<void> {
+    const { registry, panes } = this.deps
+    await registry.loaded()
+    const copy = registry.copies.get(paneId)
+    if (!copy) return
+    const { path = '' } = await locateClaudeSession(sessionId, { cwd: copy.cwd })
+    const began = basename(dirname(path))
+    const closed = [...registry.copies.values()].filter((each) => each !== copy && !panes.has(each.paneId))
+    const former = closed.find(({ cwd }) => claudeProjectKey(cwd) === began)
+    if (former) instructElsewhere(paneId, copy.cwd, former.copy, await this.instructionsFor(copy, 'claude'))
   }
 
   private async instructionsFor(place: PaneCopy | 'direct', program?: string): Promise<string> {

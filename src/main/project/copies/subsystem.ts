@@ -218,6 +218,13 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       .catch((error: unknown) => console.warn('[parallel] агент не узнал о своей копии:', error))
   })
 
+  harness.on('claudeHook', ({ paneId, event, source, sessionId }) => {
+    if (event !== 'SessionStart' || source !== 'resume') return
+    copies
+      .wentOnWith(paneId, sessionId)
+      .catch((error: unknown) => console.warn('[parallel] агент не узнал, где работа разговора:', error))
+  })
+
   const trust = createLaunchTrust({
     registry,
     terminals,
