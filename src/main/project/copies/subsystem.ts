@@ -1,4 +1,5 @@
-import { basename } from 'node:path'
+import { statSync } from 'node:fs'
+import { basename, join, relative } from 'node:path'
 import { bringBackTakenOut, hooksEnvironment, whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
@@ -59,6 +60,8 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   const asking = new Set<string>()
   /** When the agents that rest now have started, or ended their turns. */
   const restsSince = new Map<string, number>()
+  /** By pane: when the settings of its project were saved that its copy has followed amid a turn. */
+  const permissionsOf = new Map<string, number>()
   let timer: NodeJS.Timeout | undefined
   let cleaning: Promise<void> | undefined
 
@@ -147,6 +150,17 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     await brought.catch((error: unknown) => console.warn(`[parallel] копия ${copy.copy} не обновлена:`, error))
   }
 
+  /** The user may see what an agent is about to do, and forbid it in the project's settings. */
+  function followPermissions(paneId: string) {
+    const copy = registry.copies.get(paneId)
+    if (!copy) return
+    const settings = join(copy.repo, relative(copy.copy, copy.cwd), '.claude/settings.json')
+    const savedAt = statSync(settings, { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (permissionsOf.get(paneId) === savedAt) return
+    permissionsOf.set(paneId, savedAt)
+    void queue.commands.run(paneId, () => bringRules(copy))
+  }
+
   /** The end of a turn may be told more than once. */
   function noteRest(paneId: string) {
     if (!asking.has(paneId) && !restsSince.has(paneId)) restsSince.set(paneId, Date.now())
@@ -196,6 +210,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   terminals.on('removed', (paneId) => panes.noteClosed(paneId))
   terminals.on('gone', (paneId) => {
     restsSince.delete(paneId)
+    permissionsOf.delete(paneId)
     panes.forget(paneId)
   })
   harness.on('status', ({ paneId, status, error }) => {
@@ -219,6 +234,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
   })
 
   harness.on('claudeHook', ({ paneId, event, source, sessionId }) => {
+    if (event === 'PreToolUse' || event === 'PostToolUse') return followPermissions(paneId)
     if (event !== 'SessionStart' || source !== 'resume') return
     copies
       .wentOnWith(paneId, sessionId)

@@ -78,6 +78,7 @@ export async function startCopies(
     askUser: (paneId: string) => harness.emit('status', { paneId, status: 'waiting' }),
     /** The user starts Claude Code in the pane's shell. */
     startAnew: (paneId: string, folder: string) => harness.emit('beganAnew', paneId, folder),
+    useTool: (paneId: string) => harness.emit('claudeHook', { paneId, event: 'PreToolUse' }),
     /** He chooses an earlier conversation in it. */
     resume: (paneId: string, sessionId: string) =>
       harness.emit('claudeHook', { paneId, event: 'SessionStart', source: 'resume', sessionId }),
