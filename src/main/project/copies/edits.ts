@@ -239,10 +239,12 @@ export async function takeUp(place: Place, tip: string, stood: string, wanted: W
     ...(large ? [await commitEdits(repo, large, [start])] : []),
     tree === (await treeOf(repo, tip)) ? tip : await commitEdits(repo, tree, [tip]),
   ]
+  // By the former note: what was written into the copy since may be older than the user's file is now.
+  const loose = await givenFiles(place)
   // Wherever this is cut off, no release takes these files for the agent's.
   const note = await writeEdits(place, tree, [start, ...steps, ...(await editsWithin(place))])
   let [stands, given] = [stood, former]
-  const bringBack = await clearGiven(place, stood, tree)
+  const bringBack = await clearGiven(place, stood, tree, loose)
   try {
     for (const step of steps) {
       // On a busy machine the agent may have committed something by now, which would go from its branch.
@@ -503,6 +505,13 @@ export async function isBuiltBeside({ repo, copy }: Pick<Place, 'repo' | 'copy'>
   return inGit.length === 0 || (await gitList(repo, differing)).length > 0
 }
 
+/** Edits of the user's that may be loose in the copy: see `noteGiven`. */
+async function writtenInto(place: Place): Promise<Differences> {
+  const edits = await editsOf(place)
+  const [, ...earlier] = edits ? await parentsOf(place.copy, edits) : []
+  return earlier.length > 0 ? changesOf(place.repo, edits) : new Map()
+}
+
 /**
  * What is loose in the copy just as it is in the main folder, or was when it was written there, or built there too, and what no
  * release takes along.
@@ -511,7 +520,7 @@ export async function givenFiles(place: Place, entries?: Awaited<ReturnType<type
   const { repo, copy } = place
   const given: Given[] = []
   const loose = entries ?? (await changedEntries(copy))
-  const noted: Differences = loose.length > 0 ? await changesGiven(place) : new Map()
+  const noted: Differences = loose.length > 0 ? await writtenInto(place) : new Map()
   for (const { letters, path } of loose) {
     const isAsNoted = async () => noted.has(path) && idOf(await standingAt(copy, path)) === idOf(noted.get(path)?.[1])
     const isSame =
@@ -541,9 +550,14 @@ export async function removeGiven({ copy }: Pick<Place, 'copy'>, given: readonly
  * Git writes over no file that it doesn't know, not even with the same one: what comes with these commits makes room. Answers
  * what brings back those that are still missing.
  */
-export async function clearGiven(place: Place, from: string, to: string): Promise<() => Promise<void>> {
+export async function clearGiven(
+  place: Place,
+  from: string,
+  to: string,
+  known?: readonly Given[],
+): Promise<() => Promise<void>> {
   const { repo, copy } = place
-  const given = await givenFiles(place)
+  const given = known ?? (await givenFiles(place))
   const coming = given.length > 0 ? await differences(copy, from, to) : new Map()
   const cleared = given.filter(({ path, isTracked }) => isTracked || coming.get(path)?.[1])
   await removeGiven(place, cleared)

@@ -608,15 +608,21 @@ test('what the user changes for his agents in his editor reaches the copies that
 })
 
 test('what was written for the agent into a copy without work makes none of it when the user changes it again', async () => {
-  const { main, app } = await openProject({ 'CLAUDE.md': 'Раз' })
-  const copy = await app.launch('pane-a')
-  main.write({ 'CLAUDE.md': 'Два', '.claude/commands/new.md': 'Раз' })
-  await app.launch('pane-a')
-  expect([copy.read('CLAUDE.md'), copy.read('.claude/commands/new.md')]).toEqual(['Два', 'Раз'])
-  main.write({ 'CLAUDE.md': 'Три', '.claude/commands/new.md': 'Два' })
-  expect(await app.requests['parallel:unreleased'](['pane-a'])).toEqual([])
+  const [rules, command] = ['CLAUDE.md', '.claude/commands/new.md'] as const
+  const { main, app } = await openProject({ [rules]: 'Раз' })
+  const panes = ['pane-a', 'pane-b']
+  const copies = await Promise.all(panes.map((paneId) => app.launch(paneId)))
+  const texts = () => copies.map((copy) => [copy.read(rules), copy.read(command)])
+  main.write({ [rules]: 'Два', [command]: 'Раз' })
+  for (const paneId of panes) await app.launch(paneId)
+  expect(texts()).toEqual(panes.map(() => ['Два', 'Раз']))
+  main.write({ [rules]: 'Три', [command]: 'Два' })
+  expect(await app.requests['parallel:unreleased'](panes)).toEqual([])
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort') // comes after it
+  expect(texts()[0]).toEqual(['Три', 'Два'])
   await app.closeAll()
-  expect(copy.has('.')).toBe(false)
+  expect(copies.map((copy) => copy.has('.'))).toEqual([false, false])
 })
 
 test('a skill that is installed and changed beside the agents’ work stays loose after a release, until an agent works on it', async () => {
