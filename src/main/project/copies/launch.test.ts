@@ -617,7 +617,7 @@ test('what was written for the agent into a copy without work makes none of it w
   for (const paneId of panes) await app.launch(paneId)
   expect(texts()).toEqual(panes.map(() => ['Два', 'Раз']))
   main.write({ [rules]: 'Три', [command]: 'Два' })
-  expect(await app.requests['parallel:unreleased'](panes)).toEqual([])
+  expect(await app.unreleased(...panes)).toEqual([])
   app.beginTurn('pane-a')
   await app.ask('pane-a', 'abort') // comes after it
   expect(texts()[0]).toEqual(['Три', 'Два'])

@@ -293,13 +293,7 @@ test('what is only in a copy is told before its pane is closed, and a release is
   const { app } = await openProject()
   const copy = await app.launch('pane-a')
   await app.launch('pane-b')
-  const unreleased = async () => {
-    // On a busy machine git may need longer than a user waits.
-    vi.useFakeTimers({ toFake: ['setTimeout'] })
-    const found = await app.requests['parallel:unreleased'](['pane-a', 'pane-b', 'pane-c'])
-    vi.useRealTimers()
-    return found
-  }
+  const unreleased = () => app.unreleased('pane-a', 'pane-b', 'pane-c')
   copy.write({ 'b.txt': '' })
   expect(await unreleased()).toEqual([{ paneId: 'pane-a', amount: { files: 1, commits: 0 } }])
   // The program may end in the middle of its turn.

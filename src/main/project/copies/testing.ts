@@ -78,6 +78,15 @@ export async function startCopies(
     askUser: (paneId: string) => harness.emit('status', { paneId, status: 'waiting' }),
     /** The user starts Claude Code in the pane's shell. */
     startAnew: (paneId: string, folder: string) => harness.emit('beganAnew', paneId, folder),
+    /** Without a deadline: on a busy machine git may need longer than a user waits. */
+    async unreleased(...paneIds: string[]) {
+      vi.useFakeTimers({ toFake: ['setTimeout'] })
+      try {
+        return await copies.requests['parallel:unreleased'](paneIds)
+      } finally {
+        vi.useRealTimers()
+      }
+    },
     useTool: (paneId: string) => harness.emit('claudeHook', { paneId, event: 'PreToolUse' }),
     /** He chooses an earlier conversation in it. */
     resume: (paneId: string, sessionId: string) =>

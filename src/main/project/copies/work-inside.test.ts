@@ -32,7 +32,7 @@ test('what an agent does in a repository inside the project keeps its copy until
   const orders = service(project, 'orders')
   orders.write({ 'main.go': 'package orders\n', 'own.go': '' })
   const app = await startCopies(project.root)
-  const unreleased = async () => (await app.requests['parallel:unreleased'](['pane-a']))[0]?.amount
+  const unreleased = async () => (await app.unreleased('pane-a'))[0]?.amount
   const copy = await app.launch('pane-a')
   expect(copy.read('orders/own.go')).toBe('')
   expect(await unreleased()).toBeUndefined()
@@ -60,7 +60,7 @@ test('what an agent does in a repository inside the project keeps its copy until
 
 test('work in worktrees that an agent has made for features is never taken for released, nor lost with its copy', async () => {
   const { main, app } = await openProject({ '.gitignore': '/.worktrees/\ndeps/\ndata/\n' })
-  const unreleased = async () => (await app.requests['parallel:unreleased'](['pane-a']))[0]?.amount
+  const unreleased = async () => (await app.unreleased('pane-a'))[0]?.amount
   const copy = await app.launch('pane-a')
   const [basket, login] = ['.worktrees/basket', '../login'].map((place) => {
     copy.git('worktree', 'add', '-q', place)
