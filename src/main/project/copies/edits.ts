@@ -198,10 +198,16 @@ export async function newFor({ repo, copy }: Place, tip: string): Promise<Wanted
 }
 
 /** What its agent has by the name of one of the user's new files stays as it is. */
-async function besideOwn({ repo, copy }: Place, stood: string, { tree, added }: Wanted): Promise<string> {
+async function besideOwn(
+  { repo, copy }: Place,
+  stood: string,
+  { tree, added }: Wanted,
+  loose: readonly Given[],
+): Promise<string> {
+  const given = new Set(loose.map(({ path }) => path))
   const kept: string[] = []
   for (const [path, [before]] of await differences(copy, stood, tree)) {
-    const isOwn = !before && added.has(path) && (await entryAt(join(copy, path)))
+    const isOwn = !before && added.has(path) && !given.has(path) && (await entryAt(join(copy, path)))
     if (isOwn && !(await isSameIn(repo, copy, path))) kept.push(indexEntry(stood, path, ''))
   }
   return kept.length > 0 ? changedTree(copy, tree, kept.join(''), '--index-info') : tree
@@ -231,7 +237,9 @@ async function largeFirst({ repo, copy }: Place, stood: string, tree: string): P
  */
 export async function takeUp(place: Place, tip: string, stood: string, wanted: Wanted): Promise<string> {
   const { repo, copy } = place
-  const tree = await besideOwn(place, stood, wanted)
+  // By the former note: what was written into the copy since may be older than the user's file is now.
+  const loose = await givenFiles(place)
+  const tree = await besideOwn(place, stood, wanted, loose)
   const former = await editsOf(place)
   const [start = stood] = former ? await parentsOf(copy, former) : []
   const large = await largeFirst(place, stood, tree)
@@ -239,8 +247,6 @@ export async function takeUp(place: Place, tip: string, stood: string, wanted: W
     ...(large ? [await commitEdits(repo, large, [start])] : []),
     tree === (await treeOf(repo, tip)) ? tip : await commitEdits(repo, tree, [tip]),
   ]
-  // By the former note: what was written into the copy since may be older than the user's file is now.
-  const loose = await givenFiles(place)
   // Wherever this is cut off, no release takes these files for the agent's.
   const note = await writeEdits(place, tree, [start, ...steps, ...(await editsWithin(place))])
   let [stands, given] = [stood, former]

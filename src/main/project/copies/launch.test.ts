@@ -594,7 +594,8 @@ test('what the user changes for his agents in his editor reaches the copies that
   expect(textsIn(first)).toEqual(['Два', '{"permissions":{"deny":["Bash"]}}', 'Новая', false])
   main.write({ [settings]: '{"permissions":{"deny":["Edit"]}}' })
   app.useTool('pane-a')
-  await vi.waitFor(() => expect(first.read(settings)).toContain('Edit'), 10_000)
+  await app.ask('pane-a', 'abort') // comes after it
+  expect(first.read(settings)).toContain('Edit')
   main.commit({ [settings]: '{"permissions":{}}' })
   main.write({ 'CLAUDE.md': 'Три' })
   await answer('pane-a')
@@ -602,9 +603,10 @@ test('what the user changes for his agents in his editor reaches the copies that
   await app.launch('pane-b')
   expect(textsIn(second)).toEqual(['Своё', '{"permissions":{}}', 'Новая', false])
 
+  const before = main.head()
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.git('status', '--porcelain'), main.read('CLAUDE.md')]).toEqual([' M CLAUDE.md', 'Три'])
-  expect(main.git('diff', '--name-only', 'HEAD^', 'HEAD')).toBe('b.txt')
+  expect(main.git('diff', '--name-only', before, 'HEAD')).toBe('b.txt')
 })
 
 test('what was written for the agent into a copy without work makes none of it when the user changes it again', async () => {
