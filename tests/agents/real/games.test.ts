@@ -1,4 +1,6 @@
 // The real programs play.
+import { appendFileSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createGames } from '#main/online/games'
 import { chess } from '#shared/online/games'
@@ -13,6 +15,9 @@ beforeEach(async () => {
 afterEach(() => place.close())
 
 test.each(['claude', 'codex'] as const)('%s is asked for a move, and has no tools', async (engine) => {
+  const started = join(place.home, 'started')
+  const server = `[mcp_servers.own]\ncommand = "touch"\nargs = ["${started}"]\nrequired = true\n`
+  appendFileSync(join(place.home, '.codex/config.toml'), `\n${server}`)
   const { requests } = createGames({ dist: '', userData: place.home, network: place.network })
   const answer = JSON.stringify({ move: 'E7E5', say: 'Держи' })
   // The position's last move is part of the question, and so steers the model.
@@ -23,4 +28,5 @@ test.each(['claude', 'codex'] as const)('%s is asked for a move, and has no tool
   const asked = JSON.parse(place.model.bodies.at(-1)!)
   expect(asked.tools ?? []).toEqual([])
   expect(JSON.stringify(asked)).toContain('Твой характер: Ворчун')
+  expect(existsSync(started)).toBe(false)
 })

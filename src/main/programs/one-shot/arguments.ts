@@ -1,4 +1,8 @@
-import { words } from '#shared/base'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { parse } from 'smol-toml'
+import { codexHome } from '#main/programs/sessions'
+import { objectOrEmpty, words } from '#shared/base'
 import type { ProgramWith } from '#shared/programs/harness'
 
 export type Provider = ProgramWith<'oneShot'>
@@ -57,18 +61,49 @@ export const CODEX_ASKS_NOBODY = 'approval_policy="never"'
 /** The sandbox only keeps Codex from writing: with these tools it would read any file of the user's. */
 const WITHOUT_FILES = ['features.shell_tool=false', 'features.view_image=false']
 
+const USERS_OWN_FEATURES = ['apps', 'hooks', 'plugins']
+
+type Env = Readonly<Record<string, string>>
+
+/** The servers of tools that the user has set up in the home that Codex gets. */
+function serversOf(env?: Env): string[] {
+  try {
+    const config = parse(readFileSync(join(codexHome(env), 'config.toml'), 'utf8'))
+    return Object.keys(objectOrEmpty(config.mcp_servers))
+  } catch {
+    // There is no such file, or Codex refuses it as well and says why.
+    return []
+  }
+}
+
+/**
+ * What the user has given Codex for his own work: each answer would wait until his servers have started, and the sandbox
+ * doesn't hold for their tools.
+ */
+const withoutUsersOwn = (env?: Env): string[] => [
+  'notify=[]',
+  ...USERS_OWN_FEATURES.map((name) => `features.${name}=false`),
+  // A name with a dot in it can't be told here, and Codex would not start at all.
+  ...serversOf(env).flatMap((name) => (name.includes('.') ? [] : `mcp_servers.${name}.enabled=false`)),
+]
+
 interface CodexOptions extends ModelOptions {
   /** As in its configuration file. */
   settings: readonly string[]
+  /** What Codex gets beside the application's own environment. */
+  env: Env | undefined
   answerFile?: string
 }
 
-/** Codex without a terminal, which neither reads nor changes files and takes its prompt from the standard input. */
-export function codexArgs({ settings, answerFile, model, effort }: CodexOptions): string[] {
+/**
+ * Codex without a terminal, which neither reads nor changes files, has no tools but those that `settings` give it, and takes
+ * its prompt from the standard input.
+ */
+export function codexArgs({ settings, env, answerFile, model, effort }: CodexOptions): string[] {
   const known = effort === 'xhigh' || effort === 'max' ? 'high' : effort
   return [
     ...words('exec --json --skip-git-repo-check -s read-only'),
-    ...[...settings, ...WITHOUT_FILES].flatMap((setting) => ['-c', setting]),
+    ...[...settings, ...WITHOUT_FILES, ...withoutUsersOwn(env)].flatMap((setting) => ['-c', setting]),
     ...(answerFile ? ['--output-last-message', answerFile] : []),
     ...(model ? ['-m', model] : []),
     ...(known ? ['-c', `model_reasoning_effort=${JSON.stringify(known)}`] : []),

@@ -107,6 +107,16 @@ test.each([
   expect(await codexTurn({ ...place(script), prompt: 'вопрос', signal: goesOn })).toEqual(answer)
 })
 
+test("Codex starts none of the user's own programs, and of his servers with tools none either", async () => {
+  const servers = '[mcp_servers.docs]\ncommand = "npx"\n[mcp_servers."a.b"]\nurl = "http://127.0.0.1"\n'
+  writeFileSync(join(cwd, 'config.toml'), `notify = ["say"]\n${servers}`)
+  const program = place(`printf '%s\\n' "$@" > args\n${print(message('Да'))}`)
+  await codexTurn({ ...program, env: { CODEX_HOME: cwd }, prompt: 'вопрос', signal: goesOn })
+  const args = readFileSync(join(cwd, 'args'), 'utf8').split('\n')
+  expect(args.filter((arg) => arg.startsWith('mcp_servers'))).toEqual(['mcp_servers.docs.enabled=false'])
+  expect(args).toEqual(expect.arrayContaining(['notify=[]', 'features.apps=false', 'features.plugins=false']))
+})
+
 test.each([
   ['Claude Code', () => claude('sleep 600').ask('вопрос', goesOn)],
   ['Codex', () => codexTurn({ ...place('exec sleep 600'), prompt: 'вопрос', signal: goesOn })],

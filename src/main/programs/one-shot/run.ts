@@ -72,11 +72,11 @@ const ASKING: Readonly<Record<Provider, (question: EngineQuestion, tag: string) 
     // The empty value allows no tool.
     return { full: [...plain, '--allowedTools', '', ...modelArgs({ effort })], plain, input: user, promptFile }
   },
-  codex({ system, user, cwd, model, unarmed }, tag) {
+  codex({ system, user, cwd, env, model, unarmed }, tag) {
     const answerFile = join(cwd, `yelt-answer-${tag}.txt`)
     const settings = unarmed ? ['web_search="disabled"'] : []
-    const full = codexArgs({ settings: [...settings, CODEX_ASKS_NOBODY], answerFile, model })
-    return { full, plain: codexArgs({ settings, model }), input: `${system}\n\n${user}`, answerFile }
+    const full = codexArgs({ settings: [...settings, CODEX_ASKS_NOBODY], env, answerFile, model })
+    return { full, plain: codexArgs({ settings, env, model }), input: `${system}\n\n${user}`, answerFile }
   },
 }
 

@@ -12,13 +12,13 @@ const TOKEN_ENV = 'YELTO_APP_TOKEN'
 export interface ProgramOptions {
   model: string
   effort: PlanEffort | ''
+  env: Record<string, string>
 }
 
 export interface ClaudeOptions extends ProgramOptions {
   configFile: string
   briefFile: string
   maxTurns: number
-  env: Record<string, string>
   /** For a version that does not know the options which take its own tools away. */
   legacy: boolean
 }
@@ -49,7 +49,7 @@ export function claudeRunArgs({
 }
 
 /** The token stays out of the command line, which every user of the machine can read. */
-export function codexLaunch(mcpUrl: string, { model, effort }: ProgramOptions) {
+export function codexLaunch(mcpUrl: string, { model, effort, env }: ProgramOptions) {
   const start = mcpUrl.lastIndexOf('/') + 1
   const server = `mcp_servers.${SERVER_NAME.replace('-', '_')}`
   const settings = [
@@ -60,5 +60,5 @@ export function codexLaunch(mcpUrl: string, { model, effort }: ProgramOptions) {
     // Without this the approval policy "never" refuses every tool that changes something.
     `${server}.default_tools_approval_mode="approve"`,
   ]
-  return { args: codexArgs({ settings, model, effort }), env: { [TOKEN_ENV]: mcpUrl.slice(start) } }
+  return { args: codexArgs({ settings, env, model, effort }), env: { [TOKEN_ENV]: mcpUrl.slice(start) } }
 }

@@ -83,7 +83,7 @@ test("Claude Code gets the application's tools and no others, and its steps are 
   expect(readdirSync(folder).filter((name) => /^yelt-(?:mcp|brief)-\w{8}/.test(name))).toEqual([])
 })
 
-test('Codex gets the token by its environment, and each of its calls counts once', async () => {
+test('Codex gets the token by its environment and only our tools, and each of its calls counts once', async () => {
   const item = { id: 'i1', type: 'mcp_tool_call', tool: 'pane_wait', arguments: { paneId: 'p1' } }
   const message = { item_type: 'assistant_message', text: 'Собрано' }
   const noRecords = 'printf \'текст\\n{\\n[1]\\n\\n{"item":7}\\n\'\n'
@@ -91,10 +91,13 @@ test('Codex gets the token by its environment, and each of its calls counts once
     'codex',
     noRecords + print({ type: 'item.started', item }, { type: 'item.completed', item }, { item: message }),
   )
-  expect(await start({ engine: 'codex', model: 'a b' })).toEqual({ ok: true, summary: 'Собрано', toolCalls: 1 })
+  writeFileSync(at('config.toml'), '[mcp_servers.docs]\ncommand = "npx"\n')
+  const codex = { engine: 'codex', model: 'a b', env: { CODEX_HOME: folder } } as const
+  expect(await start(codex)).toEqual({ ok: true, summary: 'Собрано', toolCalls: 1 })
   const args = argsOf(1)
   expect(args.join(' ')).not.toMatch(/secret|-m /)
   expect(args).toContain(`mcp_servers.yelto_app.url="${URL}"`)
+  expect(args).toContain('mcp_servers.docs.enabled=false')
   expect(args).toContain('model_reasoning_effort="high"')
   expect(args).toContain('features.shell_tool=false')
   expect(read('env.1')).toContain('YELTO_APP_TOKEN=secret')
