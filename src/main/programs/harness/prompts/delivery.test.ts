@@ -617,6 +617,9 @@ test.each<[string, string[], Partial<typeof screen>, boolean]>([
   ['its first letters', ['/usa\r'], { input: 'blocked' }, false],
   ['another model', ['/model opus', '\r'], { input: 'free' }, false],
   ['other rights, for the night', ['/permissions', '\r'], { input: 'free' }, false],
+  ['what still runs in the background', ['/ps', '\r'], { input: 'free' }, false],
+  ['the end of that', ['/stop', '\r'], { input: 'free' }, false],
+  ['a new conversation, by its first letters', ['/cle', '\r'], { input: 'free' }, true],
 ])('whether a line that the human sends gives the program something to do: %s', (_name, keys, shown, works) => {
   Object.assign(screen, shown)
   for (const data of keys) prompts.noteTyped('p', data)

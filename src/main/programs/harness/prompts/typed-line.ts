@@ -1,3 +1,4 @@
+import { words } from '#shared/base'
 import { emptyTyped, feedTyped, picturePaths, type TypedState } from '#shared/programs/terminals'
 
 /** Shift+Enter, and a line end inside a paste, begin a new line of the same draft. */
@@ -18,20 +19,22 @@ export const sendsLine = (data: string): boolean => data.replace(NEW_LINES, '').
 export const isNameBegun = (line: string): boolean => /^\/\S*$|(?:^|\s)[@$]\S*$/.test(line)
 
 /** Commands of the agent programs that only show or set something. */
-const IDLE_COMMANDS = [
-  ...['add-dir', 'approvals', 'config', 'context', 'copy', 'cost', 'diff', 'effort', 'experimental', 'export'],
-  ...['extra-usage', 'fast', 'feedback', 'help', 'hooks', 'ide', 'keybindings', 'login', 'logout', 'mcp', 'memory'],
-  ...['model', 'output-style', 'permissions', 'personality', 'plugin', 'privacy-settings', 'release-notes'],
-  ...['reload-plugins', 'rename', 'sandbox', 'skills', 'stats', 'status', 'theme', 'upgrade', 'usage', 'vim'],
-]
+const IDLE_COMMANDS = words(`
+  add-dir agents approvals config context copy cost diff effort experimental export extra-usage fast feedback help hooks
+  ide keybindings keymap login logout mcp memory model output-style permissions personality plugins privacy-settings
+  release-notes reload-plugins rename sandbox skills stats status stop theme upgrade usage vim
+`)
+
+/** Such commands too, but their beginnings run others: "/cle" is "/clear". */
+const IDLE_IN_FULL = ['apps', 'clean', 'debug-config', 'ps']
 
 /** Whether the line gives an agent program something to do. Enter also runs a command of which only the beginning stands there. */
 export function givesWork(line: string): boolean {
   const text = line.trim()
-  const [, name = ''] = /^\/([\w-]{3,})(?:\s|$)/.exec(text) ?? []
-  return (
-    text !== '' && !(name && IDLE_COMMANDS.some((command) => command.startsWith(name) && command[name.length] !== '-'))
-  )
+  const [, name = ''] = /^\/([\w-]+)(?:\s|$)/.exec(text) ?? []
+  const isBegun = (command: string) => command.startsWith(name) && command[name.length] !== '-'
+  const isIdle = IDLE_IN_FULL.includes(name) || (name.length > 2 && IDLE_COMMANDS.some(isBegun))
+  return text !== '' && !isIdle
 }
 
 /** Whether the line tells an agent program to end. */
