@@ -225,6 +225,14 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
   expect([await untold('custom', 'gemini'), await untold('codex', '')]).toEqual([expect.stringContaining(told), ''])
 })
 
+test('git shows none of the user’s uncommitted edits in a copy, and its agent hears where to look for them', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'правка', 'new.txt': 'новый' })
+  const copy = await app.launch('pane-a', { agent: 'codex' })
+  expect([copy.read('a.txt'), copy.read('new.txt'), copy.git('status', '--porcelain')]).toEqual(['правка', 'новый', ''])
+  expect(copy.extras.configOverrides.join()).toMatch(/смотри там же через git status и git diff HEAD/)
+})
+
 test('the project’s hooks check the agent’s own commits also where its settings name .git/hooks', async () => {
   const { main, app } = await openProject()
   main.git('config', 'core.hooksPath', '.git/hooks')
