@@ -16,7 +16,7 @@ import {
 import { answeredTop, foldersOfAnswer } from '#main/base/trust'
 import { namePromptFile } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
-import { textOrEmpty } from '#shared/base'
+import { isRecord, onlyTexts, textOrEmpty } from '#shared/base'
 import { namesIn, platform } from '#shared/platform'
 import { passAnswerToClaude } from './claude-trust.ts'
 import { CACHE_OF_DVC } from './contents/dvc.ts'
@@ -215,17 +215,39 @@ function fitting(paneId: string, text: string): string {
   return `${first}\n- Остальные правила — в файле ${file}: прочитай их до первой команды.`
 }
 
-/** Ours take the place of the user's own, so they have to hold them. */
-async function instructCodex({ options, extras }: Launch, text: string) {
+/** As the user has set it up. */
+async function codexConfig(): Promise<Record<string, unknown>> {
   const config = await readFile(join(codexHome(), 'config.toml'), 'utf8').catch(() => '')
-  let own = ''
   try {
-    own = textOrEmpty(parse(config).developer_instructions).trim()
+    return parse(config)
   } catch {
     // Codex tells the user what is wrong with his file.
+    return {}
   }
-  const ours = `${fitting(options.paneId, text)}\n${IN_SANDBOX}`
-  extras.configOverrides.push(`developer_instructions=${JSON.stringify([own, ours].filter(Boolean).join('\n\n'))}`)
+}
+
+/** Where the user keeps most of the environment from Codex's commands, a release would not know whose it is. */
+function keptForRelease(paneId: string, policy: unknown): string[] {
+  if (!isRecord(policy)) return []
+  const kept = { YELTO_PANE_ID: paneId, YELTO_CONTROL_FILE: instancePath('control.json') }
+  const named = onlyTexts(policy.include_only)
+  return [
+    ...Object.entries(kept).map(([name, value]) => `shell_environment_policy.set.${name}=${JSON.stringify(value)}`),
+    ...(named.length > 0
+      ? [`shell_environment_policy.include_only=${JSON.stringify([...named, ...Object.keys(kept)])}`]
+      : []),
+  ]
+}
+
+/** Ours take the place of the user's own, so they have to hold them. */
+async function instructCodex({ options: { paneId }, extras }: Launch, text: string) {
+  const { developer_instructions, shell_environment_policy } = await codexConfig()
+  const ours = `${fitting(paneId, text)}\n${IN_SANDBOX}`
+  const told = [textOrEmpty(developer_instructions).trim(), ours].filter(Boolean).join('\n\n')
+  extras.configOverrides.push(
+    `developer_instructions=${JSON.stringify(told)}`,
+    ...keptForRelease(paneId, shell_environment_policy),
+  )
 }
 
 /** For this start alone: Codex would keep what stands in its file for a copy that is gone. */

@@ -225,6 +225,22 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
   expect([await untold('custom', 'gemini'), await untold('codex', '')]).toEqual([expect.stringContaining(told), ''])
 })
 
+test('a release of Codex knows its pane also where the user keeps the environment from the agent’s commands', async () => {
+  const { main, app } = await openProject()
+  const settings = async (policy: string) => {
+    folderAt(main.home).write({ '.codex/config.toml': `[shell_environment_policy]\n${policy}\n` })
+    const { configOverrides } = (await app.launch('pane-a', { agent: 'codex' })).extras
+    return configOverrides.filter((setting) => setting.startsWith('shell_environment_policy'))
+  }
+  const known = [
+    'shell_environment_policy.set.YELTO_PANE_ID="pane-a"',
+    expect.stringMatching(/^shell_environment_policy\.set\.YELTO_CONTROL_FILE=".*control\.json"$/),
+  ]
+  expect(await settings('inherit = "core"')).toEqual(known)
+  const names = 'shell_environment_policy.include_only=["PATH","YELTO_PANE_ID","YELTO_CONTROL_FILE"]'
+  expect(await settings('include_only = ["PATH"]')).toEqual([...known, names])
+})
+
 test('git shows none of the user’s uncommitted edits in a copy, and its agent hears where to look for them', async () => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'правка', 'new.txt': 'новый' })
