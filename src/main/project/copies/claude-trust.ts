@@ -20,7 +20,7 @@ const TRUST_FIELDS = [
 /** Of a pane or a task. The copies of a team's roles lie beside their task's. */
 const COPY_KEY_RE = /(?:-worktrees\/(?:p|t|check)-[0-9a-f]{12})+$/i
 
-const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
+export const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
 
 /** `change` edits the entries in place and says whether it did. A file that cannot be read is left alone. */
 function changeProjects(failure: string, change: (projects: Record<string, unknown>) => boolean): Promise<void> {

@@ -2,10 +2,8 @@
 import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { parse } from 'smol-toml'
 import { goWorkspaceFor } from '#main/base/git'
 import {
-  codexHome,
   commandLine,
   globalPath,
   installNodeScript,
@@ -23,6 +21,7 @@ import { CACHE_OF_DVC } from './contents/dvc.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
 import { sharedByCopies } from './shared-by-copies.ts'
+import { codexConfig } from './tool-servers.ts'
 
 const MOST_NAMED = 20
 
@@ -203,6 +202,9 @@ const IN_SANDBOX =
 export const ON_OTHER_BRANCH =
   '- Если в основной папке выбрали другую ветку, копия переходит на неё: пропавшее из выпущенного не делай заново, а спроси.'
 
+export const aboutServers = (names: readonly string[]): string =>
+  `- MCP-серверы ${names.join(', ')} настроены на основную папку: не меняй через них код и данные и не проверяй по ним свою работу.`
+
 /** Windows takes 8191 letters for a launch by a script, such as that of pnpm or Volta, and our hooks are on its line too. */
 const MOST_ON_WINDOWS = 4400
 
@@ -213,17 +215,6 @@ function fitting(paneId: string, text: string): string {
   installScript(file, text)
   const first = text.slice(0, text.lastIndexOf('\n', MOST_ON_WINDOWS))
   return `${first}\n- Остальные правила — в файле ${file}: прочитай их до первой команды.`
-}
-
-/** As the user has set it up. */
-async function codexConfig(): Promise<Record<string, unknown>> {
-  const config = await readFile(join(codexHome(), 'config.toml'), 'utf8').catch(() => '')
-  try {
-    return parse(config)
-  } catch {
-    // Codex tells the user what is wrong with his file.
-    return {}
-  }
 }
 
 /** Where the user keeps most of the environment from Codex's commands, a release would not know whose it is. */

@@ -241,6 +241,25 @@ test('a release of Codex knows its pane also where the user keeps the environmen
   expect(await settings('include_only = ["PATH"]')).toEqual([...known, names])
 })
 
+test('an agent in a copy hears which servers of tools still work on the user’s own files and data', async () => {
+  const { main, app } = await openProject()
+  const [db, serena] = [main.path('app.db'), `--project=${main.root}`]
+  const off = `[mcp_servers.off]\nenabled = false\nargs = ["${db}"]\n`
+  const beside = `[mcp_servers.beside]\nargs = ["${main.root}-old/app.db"]\n`
+  const claude = {
+    mcpServers: { docs: { args: ['docs'] } },
+    projects: { [main.root]: { mcpServers: { serena: { args: [serena] } } } },
+  }
+  folderAt(main.home).write({
+    '.codex/config.toml': `[mcp_servers.db]\nargs = ["--db-path", "${db}"]\n${off}${beside}`,
+    '.claude.json': JSON.stringify(claude),
+  })
+  const codex = await app.launch('pane-a', { agent: 'codex' })
+  expect(codex.extras.configOverrides.join()).toContain('MCP-серверы db настроены на основную папку')
+  const { promptFiles } = (await app.launch('pane-b')).extras
+  expect(readFileSync(promptFiles?.plain ?? '', 'utf8')).toContain('MCP-серверы serena настроены на основную папку')
+})
+
 test('git shows none of the user’s uncommitted edits in a copy, and its agent hears where to look for them', async () => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'правка', 'new.txt': 'новый' })

@@ -17,6 +17,7 @@ import { movedVariables } from './contents/moved-paths.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyOfSeveral, whyShared } from './creation.ts'
 import { passAnswersToDirenv } from './direnv.ts'
 import {
+  aboutServers,
   copyInstructions,
   directInstructions,
   instructAnew,
@@ -33,6 +34,7 @@ import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy
 import { bringRules } from './project-changes.ts'
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
+import { serversOfMain } from './tool-servers.ts'
 
 /** A closed pane's program ends within moments; one that hangs keeps its copy. */
 const PROGRAM_ENDS_MS = 5000
@@ -155,13 +157,17 @@ export class PaneCopies {
 
   private async instructionsFor(place: PaneCopy | 'direct', program?: string): Promise<string> {
     if (place === 'direct') return directInstructions()
-    const [leftOut, memory, isNamed] = await Promise.all([
+    const [leftOut, memory, isNamed, servers] = await Promise.all([
       this.deps.contents.leftOut(place),
       memoryElsewhere(place),
       knowsAuthor(place.copy),
+      serversOfMain(place, program),
     ])
-    const text = await copyInstructions(place, leftOut, !isNamed, memory)
-    return program === 'claude' ? text : `${text}\n${ON_OTHER_BRANCH}`
+    return [
+      await copyInstructions(place, leftOut, !isNamed, memory),
+      ...(servers.length > 0 ? [aboutServers(servers)] : []),
+      ...(program === 'claude' ? [] : [ON_OTHER_BRANCH]),
+    ].join('\n')
   }
 
   /** What is done for the pane in its project's repository. */

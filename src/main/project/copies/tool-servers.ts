@@ -1,0 +1,42 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parse } from 'smol-toml'
+import { claudeConfigJson, codexHome, readForeignObject } from '#main/base/platform'
+import { objectOrEmpty } from '#shared/base'
+import { claudeProjectKey } from './claude-trust.ts'
+import { movePaths } from './contents/moved-paths.ts'
+import type { PaneCopy } from './pane-copy.ts'
+
+/** As the user has set Codex up. */
+export async function codexConfig(): Promise<Record<string, unknown>> {
+  const config = await readFile(join(codexHome(), 'config.toml'), 'utf8').catch(() => '')
+  try {
+    return parse(config)
+  } catch {
+    // Codex tells the user what is wrong with his file.
+    return {}
+  }
+}
+
+const CONFIGURED: Readonly<Record<string, (repo: string) => Promise<Record<string, unknown>>>> = {
+  codex: async () => objectOrEmpty((await codexConfig()).mcp_servers),
+  async claude(repo) {
+    const { mcpServers, projects } = (await readForeignObject(claudeConfigJson())) ?? {}
+    const own = objectOrEmpty(objectOrEmpty(projects)[claudeProjectKey(repo)])
+    return { ...objectOrEmpty(mcpServers), ...objectOrEmpty(own.mcpServers) }
+  },
+}
+
+/**
+ * The user's servers of tools that were given the project's path, as for a database or a language server: started from the
+ * copy, they still work on his own files and data.
+ */
+export async function serversOfMain({ repo, copy }: PaneCopy, program = ''): Promise<string[]> {
+  const servers = (await CONFIGURED[program]?.(repo)) ?? {}
+  const move = movePaths(repo, copy)
+  return Object.keys(servers).filter((name) => {
+    const { enabled, args, env } = objectOrEmpty(servers[name])
+    const given = JSON.stringify([args, env])
+    return enabled !== false && move(Buffer.from(given)).toString() !== given
+  })
+}
