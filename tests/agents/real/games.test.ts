@@ -16,8 +16,9 @@ afterEach(() => place.close())
 
 test.each(['claude', 'codex'] as const)('%s is asked for a move, and has no tools', async (engine) => {
   const started = join(place.home, 'started')
-  const server = `[mcp_servers.own]\ncommand = "touch"\nargs = ["${started}"]\nrequired = true\n`
-  appendFileSync(join(place.home, '.codex/config.toml'), `\n${server}`)
+  const server = (name: string) =>
+    `\n[mcp_servers.${name}]\ncommand = "touch"\nargs = ["${started}"]\nrequired = true\n`
+  appendFileSync(join(place.home, '.codex/config.toml'), server('own') + server('"own.too"'))
   const { requests } = createGames({ dist: '', userData: place.home, network: place.network })
   const answer = JSON.stringify({ move: 'E7E5', say: 'Держи' })
   // The position's last move is part of the question, and so steers the model.

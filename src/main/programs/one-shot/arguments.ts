@@ -80,12 +80,17 @@ function serversOf(env?: Env): string[] {
  * What the user has given Codex for his own work: each answer would wait until his servers have started, and the sandbox
  * doesn't hold for their tools.
  */
-const withoutUsersOwn = (env?: Env): string[] => [
-  'notify=[]',
-  ...USERS_OWN_FEATURES.map((name) => `features.${name}=false`),
-  // A name with a dot in it can't be told here, and Codex would not start at all.
-  ...serversOf(env).flatMap((name) => (name.includes('.') ? [] : `mcp_servers.${name}.enabled=false`)),
-]
+function withoutUsersOwn(env?: Env): string[] {
+  const servers = serversOf(env)
+  // Only in a table can a name have a dot in it, and it would take the place of all that is told of servers before it.
+  const dotted = servers.filter((name) => name.includes('.')).map((name) => `${JSON.stringify(name)}={enabled=false}`)
+  return [
+    ...(dotted.length > 0 ? [`mcp_servers={${dotted.join(',')}}`] : []),
+    ...servers.filter((name) => !name.includes('.')).map((name) => `mcp_servers.${name}.enabled=false`),
+    ...USERS_OWN_FEATURES.map((name) => `features.${name}=false`),
+    'notify=[]',
+  ]
+}
 
 interface CodexOptions extends ModelOptions {
   /** As in its configuration file. */
@@ -103,7 +108,7 @@ export function codexArgs({ settings, env, answerFile, model, effort }: CodexOpt
   const known = effort === 'xhigh' || effort === 'max' ? 'high' : effort
   return [
     ...words('exec --json --skip-git-repo-check -s read-only'),
-    ...[...settings, ...WITHOUT_FILES, ...withoutUsersOwn(env)].flatMap((setting) => ['-c', setting]),
+    ...[...withoutUsersOwn(env), ...settings, ...WITHOUT_FILES].flatMap((setting) => ['-c', setting]),
     ...(answerFile ? ['--output-last-message', answerFile] : []),
     ...(model ? ['-m', model] : []),
     ...(known ? ['-c', `model_reasoning_effort=${JSON.stringify(known)}`] : []),

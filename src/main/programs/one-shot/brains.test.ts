@@ -113,7 +113,10 @@ test("Codex starts none of the user's own programs, and of his servers with tool
   const program = place(`printf '%s\\n' "$@" > args\n${print(message('Да'))}`)
   await codexTurn({ ...program, env: { CODEX_HOME: cwd }, prompt: 'вопрос', signal: goesOn })
   const args = readFileSync(join(cwd, 'args'), 'utf8').split('\n')
-  expect(args.filter((arg) => arg.startsWith('mcp_servers'))).toEqual(['mcp_servers.docs.enabled=false'])
+  expect(args.filter((arg) => arg.startsWith('mcp_servers'))).toEqual([
+    'mcp_servers={"a.b"={enabled=false}}',
+    'mcp_servers.docs.enabled=false',
+  ])
   expect(args).toEqual(expect.arrayContaining(['notify=[]', 'features.apps=false', 'features.plugins=false']))
 })
 

@@ -112,7 +112,7 @@ test('Codex answers in a file, or else in its output', async () => {
   expect(await runEngine(question({ engine: 'codex', model: 'gpt-5' }))).toEqual({ ok: true, text: 'из файла' })
   expect(await runEngine(question({ engine: 'codex' }))).toEqual({ ok: true, text: 'из вывода' })
   expect(argsOf(1).join(' ')).toMatch(
-    /^exec --json --skip-git-repo-check -s read-only -c approval_policy="never" .*-m gpt-5 -$/,
+    /^exec --json --skip-git-repo-check -s read-only .*-c approval_policy="never" .*-m gpt-5 -$/,
   )
   expect(inputOf(1)).toBe('Роль\n\nВопрос')
   expect(readdirSync(cwd)).toEqual([])
