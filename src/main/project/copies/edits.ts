@@ -48,8 +48,8 @@ import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import { ownRecordsAmong } from './own-records.ts'
 import type { PaneCopy } from './pane-copy.ts'
-import { idOf, joined } from './text-merge.ts'
-import { type Content, contentAt, entryAt, isBuiltIn, replaceContent } from './working-tree.ts'
+import { idOf, joined, joinedLists } from './text-merge.ts'
+import { type Content, contentAt, entryAt, generatedIn, isBuiltIn, replaceContent } from './working-tree.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch' | 'base'>
 
@@ -710,8 +710,8 @@ export async function moveBesideUnknown(repo: string, commit: string, move: () =
 }
 
 /**
- * For a step that git has refused because of these files: it also does so for those that are just as the coming ones, and for what
- * the user has built himself, which he keeps.
+ * For a step that git has refused because of these files: it also does so for those that are just as the coming ones, for lists
+ * that a tool keeps on both sides, and for what the user has built himself, which he keeps.
  */
 export async function moveBesideSame(
   repo: string,
@@ -723,17 +723,26 @@ export async function moveBesideSame(
   const coming = await differences(repo, tip, commit)
   const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
   const staged: Staged = { coming: [], moved: [], stayed: [] }
+  const rewrites: Rewrite[] = []
   for (const path of inTheWay) {
     const change = coming.get(path)
     // What he has chosen for his next commit would go.
     if (!change || inIndex.has(path)) continue
     const [before, after] = change
-    const isOwnBuild = after !== '' && (await isBuiltIn(repo, path)) // git would remove it
-    if (!isOwnBuild && idOf(await standingAt(repo, path)) !== idOf(after)) continue
+    const generated = await generatedIn(repo, path)
+    const isOwnBuild = after !== '' && (generated === 'routes' || (await isBuiltIn(repo, path))) // git would remove it
+    // First: by this it is found out when the tool writes it again.
+    const own = await contentAt(join(repo, path))
+    const standing = await standingAt(repo, path)
+    const both = generated === 'list' && (await joinedLists(repo, path, standing, before, after))
+    if (!both && !isOwnBuild && idOf(standing) !== idOf(after)) continue
+    if (both && idOf(both) !== idOf(standing)) {
+      rewrites.push({ path, coming: after, own, wanted: await contentOf(repo, path, both) })
+    }
     staged.coming.push(indexEntry(commit, path, after))
     staged.stayed.push(indexEntry(commit, path, before))
   }
-  await moveWith(repo, tip, commit, { staged, rewrites: [] }, move)
+  await moveWith(repo, tip, commit, { staged, rewrites }, move)
 }
 
 /** Leaves the user's files and his next commit as they were, but for what he has saved or committed since. */
@@ -850,7 +859,9 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     staged.coming.push(indexEntry(commit, path, after))
     const inIndexNow = inIndex.get(path)?.[1]
     staged.stayed.push(indexEntry(commit, path, inIndexNow ?? before))
-    const chosen = inIndexNow !== undefined && (await joined(repo, path, inIndexNow, before, after))
+    const generated = await generatedIn(repo, path)
+    const joinedHere = generated === 'list' ? joinedLists : joined
+    const chosen = inIndexNow !== undefined && (await joinedHere(repo, path, inIndexNow, before, after))
     if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(indexEntry(commit, path, chosen))
     // First: by this it is found out when he saves the file again.
     const own = await contentAt(join(repo, path))
@@ -861,14 +872,15 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     }
     const standing = await standingAt(repo, path)
     if (idOf(standing) === idOf(after)) continue
-    const both = await joined(repo, path, standing, before, after)
+    const both = await joinedHere(repo, path, standing, before, after)
     // A release that was cut off has written it already.
     if (both && idOf(both) === idOf(standing)) continue
     const isAsIn = (given: Differences) => given.has(path) && idOf(standing) === idOf(given.get(path)?.[1])
-    if (isAsIn(built) || (both && (isAsIn(brought) || (await rests(repo, path)))))
+    // Nobody has a generated file open.
+    if (isAsIn(built) || (both && (isAsIn(brought) || generated || (await rests(repo, path)))))
       toWrite.push({ path, coming: after, own, version: both ?? after, standing })
     // He has his own, and the agent has committed another one.
-    else if (await isBuiltIn(repo, path)) continue
+    else if (generated === 'routes' || (await isBuiltIn(repo, path))) continue
     else way.inTheWay.push(path)
     // Only taken out of git, the file stays with his edits.
     const isKept = !after && (await entryAt(join(copy, path)))

@@ -51,16 +51,23 @@ async function textsOf(dir: string, ...versions: Sides<Version>): Promise<Sides<
   return versions.map(textOf) as Sides<Buffer>
 }
 
+const joinedBy =
+  (...options: string[]) =>
+  async (dir: string, path: string, ...versions: Sides<Version>): Promise<Version | undefined> => {
+    const [, , own] = versions
+    if (!versions.every((version) => version.startsWith('100'))) return undefined
+    const joinTexts = isForLogin(path) ? joinedLines : joinedTexts
+    const input = await joinTexts(dir, await textsOf(dir, ...versions), ...options)
+    if (!input) return undefined
+    const id = await runGit(dir, ['hash-object', '-w', '--stdin'], { input })
+    return `${own.slice(0, own.indexOf(' '))} ${id.trim()}`
+  }
+
 /**
  * `own` without what leads from `base` to `other`, or with it. Nothing when the two changes meet: in a source for logins only on one
  * line. The user's password there must not be committed with what an agent has written below it.
  */
-export async function joined(dir: string, path: string, ...versions: Sides<Version>): Promise<Version | undefined> {
-  const [, , own] = versions
-  if (!versions.every((version) => version.startsWith('100'))) return undefined
-  const joinTexts = isForLogin(path) ? joinedLines : joinedTexts
-  const input = await joinTexts(dir, await textsOf(dir, ...versions))
-  if (!input) return undefined
-  const id = await runGit(dir, ['hash-object', '-w', '--stdin'], { input })
-  return `${own.slice(0, own.indexOf(' '))} ${id.trim()}`
-}
+export const joined = joinedBy()
+
+/** As `joined`, for a list whose order means nothing: where the two changes meet, the lines of both stay. */
+export const joinedLists = joinedBy('--union')
