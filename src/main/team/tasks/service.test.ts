@@ -287,8 +287,12 @@ test('a check that got its answers from a server of the user merges nothing by i
   await service.create(beside)
   await service.start(beside.id)
   await vi.waitUntil(() => project.has('../begun'), { timeout: 60_000 })
-  // His own page stays connected, to hear of new code. That is no test.
-  const page = connect(port, '127.0.0.1', () => project.write({ '../shown': '' }))
+  // His own page stays connected, to hear of new code, and fetches it. That is no test.
+  const page = connect(port, '127.0.0.1', () => {
+    const fetching = connect(port, '127.0.0.1').resume()
+    fetching.once('close', () => project.write({ '../shown': '' }))
+    fetching.write('GET / HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n')
+  })
   onTestFinished(() => void page.destroy())
   await reaches(beside.id, 'done')
   expect(project.read('../begun')).toBe(`${port}\n`)

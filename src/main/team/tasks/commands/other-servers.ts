@@ -67,7 +67,13 @@ export async function watchServers(folders: readonly string[]): Promise<() => Pr
   return async () => {
     if (ports.size === 0) return []
     // Those of the test have ended with it. By an open one the user's page hears of new code, in his own browser.
-    const fresh = (await connections()).filter(({ id, state }) => !known.has(id) && state !== IS_OPEN)
-    return [...ports].filter((port) => fresh.some((connection) => connection.ports.includes(port)))
+    const now = await connections()
+    const fresh = now.filter(({ id, state }) => !known.has(id) && state !== IS_OPEN)
+    return [...ports].filter((port) => {
+      const hasPage = now.some(({ ports: [own], state }) => own === port && state === IS_OPEN)
+      // The page fetches that code too, by connections that the server closes when they rest. The closed one stays with whoever
+      // closes it first, which for a test is mostly its own end.
+      return fresh.some(({ ports: [own, other] }) => other === port || (own === port && !hasPage))
+    })
   }
 }
