@@ -189,12 +189,13 @@ test('an agent whose copy lies in our own data hears that Express serves no file
 })
 
 test.each([
-  ['starts the project’s server hears', '  webServer: { port: 3000 },', true],
-  ['only goes to staging does not hear', '  // webServer: {', false],
-])('an agent whose Playwright %s that it would test the user’s code', async (_, line, isTold) => {
-  const { app } = await openProject({ 'e2e/playwright.config.ts': `export default {\n${line}\n}` })
+  ['Playwright starts the project’s server hears', 'playwright.config.ts', '  webServer: { port: 3000 },', true],
+  ['Playwright only goes to staging does not hear', 'playwright.config.ts', '  // webServer: {', false],
+  ['tests go to Storybook hears', 'package.json', '"scripts": { "test:ui": "test-storybook" }', true],
+])('an agent whose %s that it would test the user’s code', async (_, file, line, isTold) => {
+  const { app } = await openProject({ [`e2e/${file}`]: `{\n${line}\n}` })
   const { extras } = await app.launch('pane-a')
-  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes('Запускай тесты с CI=1')).toBe(isTold)
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes('молча проверяют сервер')).toBe(isTold)
 })
 
 test('an agent hears that an Arduino sketch is not built in its copy, whose folder has another name', async () => {

@@ -115,8 +115,12 @@ const LISTS = [
 /** Only in versions that take each other's stash. */
 const LINT_STAGED = 'lint-staged": *"[^0-9"]*([0-9]|1[0-4]|15\\.[0-2])\\.'
 
-/** With `webServer` Playwright starts the project's server. In the configuration that it comes with that is a comment. */
-const TOOLS = `laravel/sail|${LINT_STAGED}|testcontainers|express|entityframework|flyway|liquibase|^[[:space:]]*webServer`
+/**
+ * They test the server that is there. With `webServer` Playwright starts the project's own otherwise; in the configuration that it
+ * comes with that is a comment.
+ */
+const SERVED = '^[[:space:]]*webServer|start-server-and-test|test-storybook'
+const TOOLS = `laravel/sail|${LINT_STAGED}|testcontainers|express|entityframework|flyway|liquibase|${SERVED}`
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
@@ -169,8 +173,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ifHas('vagrant', '- Машину Vagrant, которую создал в копии, удали: без копии её потом не найти.'),
     /testcontainers/i.test(tools) &&
       '- Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.',
-    /webServer/i.test(tools) &&
-      '- Playwright с webServer молча проверяет сервер, который уже отвечает на его порту, то есть код пользователя. Запускай тесты с CI=1 (тогда он об этом скажет) и на свободном порту: через переменную или временный конфиг.',
+    /webServer|start-server|storybook/i.test(tools) &&
+      '- Playwright с webServer, start-server-and-test и test-storybook молча проверяют сервер, который уже отвечает на их порту, то есть код пользователя. Запускай тесты на свободном порту: через переменную, временный конфиг или в самой команде (для Storybook подними свой и укажи --url). Playwright запускай с CI=1: тогда он об этом скажет. Если при этом проверяется сборка, собирай её перед каждым запуском.',
     ifHas(
       'ddev',
       '- ddev и lando узнают сайт по имени: в копии дай ему другое (.ddev/config.local.yaml), а сайт пользователя не останавливай и не снимай с учёта (--unlist).',

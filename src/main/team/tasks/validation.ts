@@ -88,6 +88,12 @@ const HOW_TO_FREE_PORT =
   ' Порты там общие с пользователем. Если порт занят его сервером, не включай reuseExistingServer и подобное: проверялся бы его код. ' +
   `Пусть тесты сами берут свободный порт, а если так нельзя, попроси пользователя освободить этот и закончи ответ строкой «${ASKS_USER}».`
 
+/** A package manager names it in the output, whatever the project calls the command. */
+const IS_STORYBOOK = /\btest-storybook\b/
+const HOW_TO_TEST_STORYBOOK =
+  ' test-storybook проверяет Storybook, который уже отвечает на его порту, а там обычно код пользователя. Если дело в этом, свой код под него не меняй, ' +
+  `а попроси пользователя, чтобы проверка поднимала свой Storybook на свободном порту и передавала его в --url, и закончи ответ строкой «${ASKS_USER}».`
+
 const MAY_ASK = 'Возможно, агент ждёт вашего ответа: прочитайте, что он написал, и ответьте ему.'
 const PASSED = 'Все проверки точного кандидата прошли'
 
@@ -114,7 +120,7 @@ interface Fault {
 /** `place`: what the agent must know of where the command ran. */
 const faultOfCommand = ({ command, output }: CommandResult, place: string): Fault => ({
   order: {
-    instruction: `${place}${IS_TAKEN.test(output) ? HOW_TO_FREE_PORT : ''}\n\nИсправь провал проверки задачи. Команда: ${command}\n${outputForRepair(output)}`,
+    instruction: `${place}${IS_TAKEN.test(output) ? HOW_TO_FREE_PORT : ''}${IS_STORYBOOK.test(command + output) ? HOW_TO_TEST_STORYBOOK : ''}\n\nИсправь провал проверки задачи. Команда: ${command}\n${outputForRepair(output)}`,
   },
   error: output.slice(-OUTPUT_AS_ERROR),
   repaired: 'Проверка не прошла; подготовка исправления',
