@@ -198,6 +198,12 @@ test.each([
   expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes('молча проверяют сервер')).toBe(isTold)
 })
 
+test('an agent hears how to get answers from an API that lets in only the port of the user’s Vite', async () => {
+  const { app } = await openProject({ 'web/vite.config.ts': '' })
+  const { extras } = await app.launch('pane-a')
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('где proxy ставит прежний Origin')
+})
+
 test('an agent hears that an Arduino sketch is not built in its copy, whose folder has another name', async () => {
   const { app } = await openProject({ 'app.ino': '' })
   const { extras } = await app.launch('pane-a')

@@ -49,6 +49,7 @@ const SIGNS = {
   laravel: /^artisan$/,
   rails: /^rails$/,
   node: /^package\.json$/,
+  vite: /^vite\.config\./,
   nodeVersion: /^\.(?:nvmrc|node-version)$/,
   python: /^(?:pyproject\.toml|setup\.(?:py|cfg)|requirements(?:.*\.txt)?|Pipfile|environment\.ya?ml)$/,
   django: /^manage\.py$/,
@@ -155,7 +156,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
     `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, и .env ведёт к ним же. Без просьбы не сбрасывай и не пересоздавай базу, не очищай Redis, не останавливай чужие процессы и контейнеры. Миграции и тесты с базой пробуй на отдельной: её адрес, как и свой порт, передавай в самой команде переменными, которые читает проект, и сначала проверь, что она видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: в общей ты и обработчик пользователя возьмёте задания друг друга.${withWorker}`,
     /entityframework|flyway|liquibase/i.test(tools) &&
       '- Если проект применяет миграции при запуске сам (Migrate() в .NET, Flyway, Liquibase), на отдельной базе запускай и приложение, и тесты. Её адрес не записывай и в dotnet user-secrets: они общие.',
-    '- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: запусти свой (для WordPress — wp server) из своей папки на свободном порту.',
+    `- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: запусти свой (для WordPress — wp server) из своей папки на свободном порту.${ifHas('vite', ' Если API или вход пускают только с порта пользователя (CORS, 403), проект под это не меняй, а проверяй с временным конфигом Vite, где proxy ставит прежний Origin.')}`,
     '- git stash не используй: он один на все копии, и ты возьмёшь чужие правки. Свои откладывай коммитом.',
     /lint-staged/i.test(tools) &&
       '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
