@@ -58,6 +58,23 @@ test('a turn that the user takes back on another branch brings there nothing of 
   expect([copy.read('cart.ts'), copy.has('discounts.ts')]).toEqual(['rate = 20\n', false])
 })
 
+test('a server that the user removes from the project while an agent rests doesn’t come back in its copy', async () => {
+  const { main, app, copy, prompt } = await openPane()
+  const servers = (...names: string[]) =>
+    JSON.stringify({ mcpServers: Object.fromEntries(names.map((name) => [name, {}])) })
+  main.write({ '.mcp.json': servers() })
+  main.git('add', '-f', '.mcp.json')
+  main.commit({})
+  await prompt()
+  main.commit({ '.mcp.json': servers('shop') })
+  await prompt()
+  copy.write({ 'orders.ts': 'table\n' })
+  app.endTurn('pane-a')
+  await app.changeProject(main.root, ['.mcp.json'], async () => main.write({ '.mcp.json': servers() }))
+  await prompt()
+  expect(copy.read('.mcp.json')).toBe(servers())
+})
+
 /** All of them bring `cart.ts` back as it was before the user's commit. */
 test.each<[string, (pane: Awaited<ReturnType<typeof openPane>>) => unknown]>([
   [

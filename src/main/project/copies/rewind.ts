@@ -2,7 +2,7 @@
 // follows the project right after that moment: the files then come back without what the user and other panes have committed
 // since, and the next release would take that out of his branch.
 import { join } from 'node:path'
-import { differences, looseEntries } from '#main/base/git'
+import { differences, isSameIn, looseEntries } from '#main/base/git'
 import { contentOf } from './filters.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { contentAt, entryAt, replaceContent } from './working-tree.ts'
@@ -23,7 +23,7 @@ export function noteFollowed(paneCopy: PaneCopy, from: string, to: string): void
  * it has put back itself, as the user may have asked, stays, and so does what somebody has put back by git.
  */
 export async function bringAfterRewind(
-  { copy, followed = [] }: PaneCopy,
+  { repo, copy, followed = [] }: PaneCopy,
   [from, to]: readonly [from: number, to: number],
 ): Promise<void> {
   const [stands, ...earlier] = followed.toReversed()
@@ -42,6 +42,8 @@ export async function bringAfterRewind(
     for (const { path } of loose) {
       const [before = '', after = ''] = changed.get(path) ?? []
       if (!before.startsWith('100') || (after && !after.startsWith('100'))) continue
+      // Such as a server that the user has removed meanwhile, from the project and its copies.
+      if (await isSameIn(repo, copy, path)) continue
       const own = await contentAt(join(copy, path))
       const former = await contentOf(copy, path, before)
       if (!own || !former?.bytes.equals(own.bytes)) continue
