@@ -698,15 +698,16 @@ export async function moveBeside(
 
 /**
  * For a step of git that stops at all loose edits by itself. It doesn't know of what a filter keeps from git, nor what belongs to
- * a database of the user's: both stay here.
+ * a database of the user's: both stay here. Answers the databases of which the new commits have others.
  */
-export async function moveBesideUnknown(repo: string, commit: string, move: () => Promise<unknown>): Promise<void> {
+export async function moveBesideUnknown(repo: string, commit: string, move: () => Promise<unknown>): Promise<string[]> {
   const tip = await headOf(repo)
   const [coming, changed] = [await differences(repo, tip, commit), await changedSince(repo, tip)]
   const records = await ownRecordsAmong(repo, coming, changed)
   const changes = await besideUnknown(repo, [tip, commit], coming, changed, records)
   if (changes.staged.coming.length === 0) await move()
   else await moveWith(repo, tip, commit, changes, move)
+  return [...new Set([...records].filter((path) => coming.get(path)?.[1]).map(databaseOf))]
 }
 
 /**

@@ -413,11 +413,17 @@ function requireTarget(
   }
 }
 
+interface Accepted {
+  commit: string
+  /** those of the user's that stay with his records, though the commit has others */
+  databases: string[]
+}
+
 /** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */
-export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
+export const acceptMergeCandidate = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<Accepted> =>
   whenUnlocked(() => accept(workspace, candidate))
 
-const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<string> =>
+const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<Accepted> =>
   withGitTurn(workspace.root, async (project) => {
     // Before the candidate, whose repository may be gone too: this says what has happened.
     const { project: target, copy: task } = await verifyWorkspace(workspace)
@@ -439,7 +445,7 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
     // Git moves whatever branch is chosen, and to look at both copies takes a while in a large project.
     requireTarget(await standOf(project), candidate)
     const { commit } = candidate
-    await keepTakenOut(project, { commit, origin: workspace.worktree }, () =>
+    const databases = await keepTakenOut(project, { commit, origin: workspace.worktree }, () =>
       moveBesideUnknown(project, commit, () => fastForward(project, commit)),
     )
     // The merge stands whether or not the submodules follow it; git shows which don't.
@@ -451,5 +457,5 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<st
     if (!isThere && (await gitLine(project, ['rev-list', '-n', '1', commit, `^${target.ref}`, '--']))) {
       throw new Error('Неизвестный результат интеграции. Проверьте HEAD перед повтором.')
     }
-    return commit
+    return { commit, databases }
   })

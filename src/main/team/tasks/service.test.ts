@@ -4,7 +4,7 @@ import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSyn
 import { connect } from 'node:net'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { withGitWrite } from '#main/base/git'
+import { DATABASE_HEAD, withGitWrite } from '#main/base/git'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { ReleaseLocks } from '#main/project/copies'
 import { pathKey, platform, writeJsonAtomic } from '#shared/platform'
@@ -258,6 +258,22 @@ test('checks of one project never run side by side, and each result is merged af
   const done = await Promise.all(tasks.map(({ id }) => reaches(id, 'done')))
   expect(done.map(({ recheckAttempts }) => recheckAttempts)).toEqual(Array(6).fill(0))
   expect(project.committed().filter((name) => name.endsWith('.txt'))).toHaveLength(6)
+})
+
+test('who has written in a database since reads that an accepted task has left it as it was', async () => {
+  const own = `${DATABASE_HEAD}моё`
+  const project = taskProject({ 'quiz.db': DATABASE_HEAD })
+  const { service, reaches } = taskService(project, (copy) => {
+    copy.commit({ 'hello.txt': '', 'quiz.db': `${DATABASE_HEAD}вопросы` })
+    project.write({ 'quiz.db': own })
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  const task = await reaches(id, 'done')
+  expect(messages(task).at(-1)).toBe(
+    `Результат принят. Push и deploy не выполнялись. Базы данных в папке проекта остались прежними, с вашими записями: quiz.db. Записи агента есть только в коммите ${project.head().slice(0, 10)}.`,
+  )
+  expect(project.read('quiz.db')).toBe(own)
 })
 
 test('a check that got its answers from a server of the user merges nothing by itself', async () => {

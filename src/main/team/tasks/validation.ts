@@ -415,12 +415,18 @@ export class TaskValidation {
         error: undefined, // of a message that was refused
       })
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
-      if (typeof result === 'string') {
+      if ('commit' in result) {
+        const { commit, databases } = result
         const isRole = ownerTeamId !== undefined && ownerTeamId !== id
         if (isRole) await this.packages.handOver(record)
         const toInstall = isRole ? '' : await this.packages.toInstall(record)
-        const message = await withLeftBehind('Результат принят. Push и deploy не выполнялись.', [record], toInstall)
-        await this.records.note(merging, 'done', message, { mergedCommit: result })
+        const kept =
+          databases.length > 0 && !isRole
+            ? ` Базы данных в папке проекта остались прежними, с вашими записями: ${named(databases)}. Записи агента есть только в коммите ${commit.slice(0, 10)}.`
+            : ''
+        const accepted = `Результат принят. Push и deploy не выполнялись.${kept}`
+        const message = await withLeftBehind(accepted, [record], toInstall)
+        await this.records.note(merging, 'done', message, { mergedCommit: commit })
         run?.release()
         return 'done'
       }
