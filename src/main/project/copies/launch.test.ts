@@ -272,7 +272,7 @@ test('git shows none of the user’s uncommitted edits in a copy, and its agent 
   main.write({ 'a.txt': 'правка', 'new.txt': 'новый' })
   const copy = await app.launch('pane-a', { agent: 'codex' })
   expect([copy.read('a.txt'), copy.read('new.txt'), copy.git('status', '--porcelain')]).toEqual(['правка', 'новый', ''])
-  expect(copy.extras.configOverrides.join()).toMatch(/смотри там же через git status и git diff HEAD/)
+  expect(copy.extras.configOverrides.join()).toMatch(/git diff HEAD\) или закоммитить — делай это в основной папке/)
 })
 
 test('the project’s hooks check the agent’s own commits also where its settings name .git/hooks', async () => {
