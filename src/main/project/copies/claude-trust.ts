@@ -20,7 +20,7 @@ const TRUST_FIELDS = [
 /** Of a pane or a task. The copies of a team's roles lie beside their task's. */
 const COPY_KEY_RE = /(?:-worktrees\/(?:p|t|check)-[0-9a-f]{12})+$/i
 
-export const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
+export const claudeEntryKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
 
 /** `change` edits the entries in place and says whether it did. A file that cannot be read is left alone. */
 function changeProjects(failure: string, change: (projects: Record<string, unknown>) => boolean): Promise<void> {
@@ -35,11 +35,11 @@ function changeProjects(failure: string, change: (projects: Record<string, unkno
 
 export const trustCopyForClaude = (repo: string, copy: string): Promise<void> =>
   changeProjects('доверие копии не записано', (projects) => {
-    const main = objectOrEmpty(projects[claudeProjectKey(repo)])
-    const own = objectOrEmpty(projects[claudeProjectKey(copy)])
+    const main = objectOrEmpty(projects[claudeEntryKey(repo)])
+    const own = objectOrEmpty(projects[claudeEntryKey(copy)])
     if (main.hasTrustDialogAccepted !== true || own.hasTrustDialogAccepted === true) return false
     for (const field of TRUST_FIELDS) if (field in main) own[field] = main[field]
-    projects[claudeProjectKey(copy)] = own
+    projects[claudeEntryKey(copy)] = own
     return true
   })
 
@@ -48,9 +48,9 @@ export async function passAnswerToClaude(folder: string): Promise<void> {
   const top = await answeredTop(folder)
   if (!top) return
   await changeProjects('ответ о доверии не передан Claude Code', (projects) => {
-    const own = objectOrEmpty(projects[claudeProjectKey(top)])
+    const own = objectOrEmpty(projects[claudeEntryKey(top)])
     if (own.hasTrustDialogAccepted === true) return false
-    projects[claudeProjectKey(top)] = { ...own, hasTrustDialogAccepted: true }
+    projects[claudeEntryKey(top)] = { ...own, hasTrustDialogAccepted: true }
     return true
   })
 }

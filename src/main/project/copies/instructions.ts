@@ -203,7 +203,7 @@ export const ON_OTHER_BRANCH =
   '- Если в основной папке выбрали другую ветку, копия переходит на неё: пропавшее из выпущенного не делай заново, а спроси.'
 
 export const aboutServers = (names: readonly string[]): string =>
-  `- MCP-серверы ${names.join(', ')} настроены на основную папку: не меняй через них код и данные и не проверяй по ним свою работу.`
+  `- MCP-серверам ${names.join(', ')} указана основная папка: её файлы и базы через них не меняй, твоей работы там нет.`
 
 /** Windows takes 8191 letters for a launch by a script, such as that of pnpm or Volta, and our hooks are on its line too. */
 const MOST_ON_WINDOWS = 4400

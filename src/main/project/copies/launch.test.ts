@@ -253,18 +253,19 @@ test('an agent in a copy hears which servers of tools still work on the user’s
   const [db, serena] = [main.path('app.db'), `--project=${main.root}`]
   const off = `[mcp_servers.off]\nenabled = false\nargs = ["${db}"]\n`
   const beside = `[mcp_servers.beside]\nargs = ["${main.root}-old/app.db"]\n`
+  const web = `[mcp_servers.web]\ncwd = "${main.path('web')}"\n`
   const claude = {
     mcpServers: { docs: { args: ['docs'] } },
     projects: { [main.root]: { mcpServers: { serena: { args: [serena] } } } },
   }
   folderAt(main.home).write({
-    '.codex/config.toml': `[mcp_servers.db]\nargs = ["--db-path", "${db}"]\n${off}${beside}`,
+    '.codex/config.toml': `[mcp_servers.db]\nargs = ["--db-path", "${db}"]\n${off}${beside}${web}`,
     '.claude.json': JSON.stringify(claude),
   })
   const codex = await app.launch('pane-a', { agent: 'codex' })
-  expect(codex.extras.configOverrides.join()).toContain('MCP-серверы db настроены на основную папку')
+  expect(codex.extras.configOverrides.join()).toContain('MCP-серверам db, web указана основная папка')
   const { promptFiles } = (await app.launch('pane-b')).extras
-  expect(readFileSync(promptFiles?.plain ?? '', 'utf8')).toContain('MCP-серверы serena настроены на основную папку')
+  expect(readFileSync(promptFiles?.plain ?? '', 'utf8')).toContain('MCP-серверам serena указана основная папка')
 })
 
 test('git shows none of the user’s uncommitted edits in a copy, and its agent hears where to look for them', async () => {

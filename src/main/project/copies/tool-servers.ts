@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { parse } from 'smol-toml'
 import { claudeConfigJson, codexHome, readForeignObject } from '#main/base/platform'
 import { objectOrEmpty } from '#shared/base'
-import { claudeProjectKey } from './claude-trust.ts'
+import { claudeEntryKey } from './claude-trust.ts'
 import { movePaths } from './contents/moved-paths.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -22,7 +22,7 @@ const CONFIGURED: Readonly<Record<string, (repo: string) => Promise<Record<strin
   codex: async () => objectOrEmpty((await codexConfig()).mcp_servers),
   async claude(repo) {
     const { mcpServers, projects } = (await readForeignObject(claudeConfigJson())) ?? {}
-    const own = objectOrEmpty(objectOrEmpty(projects)[claudeProjectKey(repo)])
+    const own = objectOrEmpty(objectOrEmpty(projects)[claudeEntryKey(repo)])
     return { ...objectOrEmpty(mcpServers), ...objectOrEmpty(own.mcpServers) }
   },
 }
@@ -35,8 +35,8 @@ export async function serversOfMain({ repo, copy }: PaneCopy, program = ''): Pro
   const servers = (await CONFIGURED[program]?.(repo)) ?? {}
   const move = movePaths(repo, copy)
   return Object.keys(servers).filter((name) => {
-    const { enabled, args, env } = objectOrEmpty(servers[name])
-    const given = JSON.stringify([args, env])
+    const { enabled, args, env, cwd } = objectOrEmpty(servers[name])
+    const given = JSON.stringify([args, env, cwd])
     return enabled !== false && move(Buffer.from(given)).toString() !== given
   })
 }
