@@ -306,8 +306,10 @@ test('a check that got its answers from a server of the user merges nothing by i
   await vi.waitUntil(() => project.has('../begun'), { timeout: 60_000 })
   // His own page stays connected, to hear of new code, and fetches it. That is no test.
   const page = connect(port, '127.0.0.1', () => {
-    const fetching = connect(port, '127.0.0.1').resume()
-    fetching.once('close', () => project.write({ '../shown': '' }))
+    // As a browser, it doesn't close its end.
+    const fetching = connect({ port, host: '127.0.0.1', allowHalfOpen: true }).resume()
+    onTestFinished(() => void fetching.destroy())
+    fetching.once('end', () => project.write({ '../shown': '' }))
     fetching.write('GET / HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n')
   })
   onTestFinished(() => void page.destroy())

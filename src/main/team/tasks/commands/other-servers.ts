@@ -4,6 +4,8 @@ import { isInside } from '#shared/platform'
 
 const LISTENS = '0A'
 const IS_OPEN = '01'
+/** The other end has closed it. Browsers keep theirs like that until they need another one. */
+const IS_LEFT = '08'
 
 interface Connection {
   /** both ends, which tell it from all others */
@@ -66,13 +68,13 @@ export async function watchServers(folders: readonly string[]): Promise<() => Pr
   const ports = new Set(servers.map((server) => server.ports[0] ?? 0))
   return async () => {
     if (ports.size === 0) return []
-    // Those of the test have ended with it. By an open one the user's page hears of new code, in his own browser.
+    // Those of the test have ended with it. By others the user's page hears of new code, and fetches it, in his own browser.
     const now = await connections()
-    const fresh = now.filter(({ id, state }) => !known.has(id) && state !== IS_OPEN)
+    const fresh = now.filter(({ id, state }) => !known.has(id) && ![IS_OPEN, IS_LEFT].includes(state))
     return [...ports].filter((port) => {
       const hasPage = now.some(({ ports: [own], state }) => own === port && state === IS_OPEN)
-      // The page fetches that code too, by connections that the server closes when they rest. The closed one stays with whoever
-      // closes it first, which for a test is mostly its own end.
+      // The server closes those of a page when they rest. A closed one stays with whoever closes it first, which for a test is
+      // mostly its own end.
       return fresh.some(({ ports: [own, other] }) => other === port || (own === port && !hasPage))
     })
   }
