@@ -51,13 +51,27 @@ async function textsOf(dir: string, ...versions: Sides<Version>): Promise<Sides<
   return versions.map(textOf) as Sides<Buffer>
 }
 
+const linesOf = (text: Buffer) => text.toString('latin1').split('\n')
+const timesIn = (lines: readonly string[], line: string) => lines.filter((each) => each === line).length
+
+/** As `joinedTexts`, but where the two changes meet, the lines of both stay. */
+async function joinedAsLists(dir: string, texts: Sides<Buffer>): Promise<Buffer | undefined> {
+  const both = await joinedTexts(dir, texts, '--union')
+  if (!both) return undefined
+  const lines = linesOf(both)
+  const sides = texts.map(linesOf)
+  // Git takes changes that lie close together for one, and then also gives twice what both sides have there.
+  const isTwin = (line: string, at: number) =>
+    timesIn(lines.slice(0, at), line) >= Math.max(...sides.map((side) => timesIn(side, line)))
+  return Buffer.from(lines.filter((line, at) => !isTwin(line, at)).join('\n'), 'latin1')
+}
+
 const joinedBy =
-  (...options: string[]) =>
+  (joinerFor: (path: string) => typeof joinedAsLists) =>
   async (dir: string, path: string, ...versions: Sides<Version>): Promise<Version | undefined> => {
     const [, , own] = versions
     if (!versions.every((version) => version.startsWith('100'))) return undefined
-    const joinTexts = isForLogin(path) ? joinedLines : joinedTexts
-    const input = await joinTexts(dir, await textsOf(dir, ...versions), ...options)
+    const input = await joinerFor(path)(dir, await textsOf(dir, ...versions))
     if (!input) return undefined
     const id = await runGit(dir, ['hash-object', '-w', '--stdin'], { input })
     return `${own.slice(0, own.indexOf(' '))} ${id.trim()}`
@@ -67,7 +81,7 @@ const joinedBy =
  * `own` without what leads from `base` to `other`, or with it. Nothing when the two changes meet: in a source for logins only on one
  * line. The user's password there must not be committed with what an agent has written below it.
  */
-export const joined = joinedBy()
+export const joined = joinedBy((path) => (isForLogin(path) ? joinedLines : joinedTexts))
 
-/** As `joined`, for a list whose order means nothing: where the two changes meet, the lines of both stay. */
-export const joinedLists = joinedBy('--union')
+/** As `joined`, for a list whose order means nothing. */
+export const joinedLists = joinedBy(() => joinedAsLists)
