@@ -59,10 +59,10 @@ test('what an agent does in a repository inside the project keeps its copy until
 })
 
 test('work in worktrees that an agent has made for features is never taken for released, nor lost with its copy', async () => {
-  const { main, app } = await openProject({ '.gitignore': '/.worktrees/\ndeps/\ndata/\n' })
+  const { main, app } = await openProject({ '.gitignore': 'deps/\ndata/\n' })
   const unreleased = async () => (await app.unreleased('pane-a'))[0]?.amount
   const copy = await app.launch('pane-a')
-  const [basket, login] = ['.worktrees/basket', '../login'].map((place) => {
+  const [basket, login] = ['.claude/worktrees/basket', '../login'].map((place) => {
     copy.git('worktree', 'add', '-q', place)
     return folderAt(copy.path(place))
   }) as [TestFolder, TestFolder]
@@ -74,7 +74,7 @@ test('work in worktrees that an agent has made for features is never taken for r
   expect(await unreleased()).toEqual({ files: 1, commits: 1 })
   const { text } = await app.ask('pane-a', 'start', { folder: login.root })
   expect(text).toContain('ГОТОВО: новых изменений нет.\n')
-  expect(text).toContain(`не выпущена: .worktrees/basket (ветка basket), ${login.root} (ветка login).`)
+  expect(text).toContain(`не выпущена: .claude/worktrees/basket (ветка basket), ${login.root} (ветка login).`)
   expect(text).not.toContain('Вне git')
   await app.ask('pane-a', 'done')
   await app.closeAll()
@@ -85,7 +85,7 @@ test('work in worktrees that an agent has made for features is never taken for r
   expect(await unreleased()).toBeUndefined()
   await app.closeAll()
   expect(copy.has('.')).toBe(false)
-  expect(folderAt(main.home).read('trash/.worktrees/basket/data/a.txt')).toBe('отчёт')
+  expect(folderAt(main.home).read('trash/.claude/worktrees/basket/data/a.txt')).toBe('отчёт')
   // Git would refuse while another worktree had it.
   main.git('switch', '-q', 'basket')
 })
