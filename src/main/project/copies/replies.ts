@@ -203,7 +203,7 @@ function differences(repo: string, released: Released, contents: ReleasedContent
     ],
     [
       worktrees,
-      `Работа из других твоих git worktree не выпущена: ${named(worktrees.map(({ path, branch }) => `${path} (ветка ${branch})`))}. Если просили выпустить её, закоммить её там, затем слей в ветку своей копии (в папке копии: git merge ${worktrees[0]?.branch}) и снова start.`,
+      `Работа из других твоих git worktree не выпущена: ${named(worktrees.map(({ path, branch }) => `${path} (ветка ${branch})`))}. Если просили выпустить её, закоммить её там, затем перенеси в ветку своей копии (в папке копии: git ${worktrees[0]?.step}) и снова start.`,
     ],
     [
       suspected,

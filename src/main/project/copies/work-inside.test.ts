@@ -90,6 +90,29 @@ test('work in worktrees that an agent has made for features is never taken for r
   main.git('switch', '-q', 'basket')
 })
 
+test('a worktree begun on edits that the user has taken back since brings only its own work, and then keeps no copy', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'набросок' })
+  const copy = await app.launch('pane-a')
+  copy.git('worktree', 'add', '-q', '.claude/worktrees/basket')
+  const basket = folderAt(copy.path('.claude/worktrees/basket'))
+  const release = () => app.ask('pane-a', 'start')
+  basket.commit({ 'b.txt': 'корзина' })
+  copy.git('merge', '-q', 'basket')
+  expect((await release()).text).not.toContain('worktree')
+
+  main.git('checkout', 'a.txt')
+  basket.commit({ 'c.txt': 'оплата' })
+  const [, step = ''] = /в папке копии: git ([^)]+)/.exec((await release()).text) ?? []
+  copy.git(...step.split(' '))
+  expect((await release()).text).not.toContain('worktree')
+  expect(main.git('log', '--name-only', '--format=', '-n', '2')).toBe('c.txt\nb.txt')
+  expect([main.git('status', '--porcelain'), main.read('a.txt')]).toEqual(['', 'one\ntwo\nthree\n'])
+  await app.ask('pane-a', 'done')
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+})
+
 test('the user’s own worktrees in the project’s folder are not copied with what git ignores there', async () => {
   const { main, app } = await openProject({ '.gitignore': '/trees/\ndeps/\n' })
   main.git('worktree', 'add', '-q', 'trees/login')

@@ -50,11 +50,13 @@ export async function workInside({ repo, copy }: PaneCopy): Promise<WorkInside[]
   return found
 }
 
-interface WorkApart {
+export interface WorkApart {
   /** of the worktree: in the copy, or whole */
   path: string
   /** its branch, or else its commit */
   branch: string
+  /** what git is to do in the copy to bring that work there */
+  step: string
   files: number
   commits: number
 }
@@ -79,16 +81,23 @@ export async function workApart(
 ): Promise<WorkApart[]> {
   const { repo, copy } = paneCopy
   const places = [...(await worktreesWithin(repo, copy)), ...(await worktreeAround(paneCopy, folder))]
+  const own = places.length > 0 ? await headOf(copy) : ''
   const found = new Map<string, WorkApart>()
   for (const place of places) {
     if (found.has(pathKey(place)) || !(await isThere(join(place, '.git')))) continue
-    const [branch, head, stood] = [await branchOf(place), await headOf(place), await reflogOf(place, 'HEAD')]
-    // What was there before is none of his, and what he has merged into the copy counts there.
-    const isOwn = head !== '' && stood.at(-1)?.commit !== head && (await hasMore(paneCopy, head, await headOf(copy)))
-    const { commits } = isOwn ? await newWork(paneCopy, head, serversCount) : { commits: [] }
+    const [head, stood] = [await headOf(place), await reflogOf(place, 'HEAD')]
+    const branch = (await branchOf(place)) || head.slice(0, 8)
+    // What was there before is none of his.
+    const begun = { ...paneCopy, cameFrom: stood.at(-1)?.commit }
+    // What he has merged into the copy counts there.
+    const isOwn = head !== '' && (await hasMore(begun, head, own))
+    const { commits, since } = isOwn ? await newWork(begun, head, serversCount) : { commits: [], since: '' }
+    // Below may be edits of the user's that a release has taken out of the copy: merged, they would be the agent's.
+    const isOnOthers = commits.length > 0 && since !== '' && (await hasMore(paneCopy, since, own))
     found.set(pathKey(place), {
       path: isInside(copy, place) ? relative(copy, place).replaceAll(sep, '/') : place,
-      branch: branch || head.slice(0, 8),
+      branch,
+      step: isOnOthers ? `cherry-pick ${since.slice(0, 8)}..${branch}` : `merge ${branch}`,
       files: (await changedEntries(place)).length,
       commits: commits.length,
     })

@@ -5,7 +5,7 @@ import { databaseOf, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
-import { workApart, workInside } from '../work-inside.ts'
+import { type WorkApart, workApart, workInside } from '../work-inside.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought, watched } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
@@ -46,8 +46,8 @@ export interface ReleasedContents {
   databases: string[]
   /** those inside the project in which the agent has worked */
   repositories: string[]
-  /** the agent's own worktrees with work that the project lacks, and their branches */
-  worktrees: { path: string; branch: string }[]
+  /** the agent's own worktrees with work that the project lacks */
+  worktrees: WorkApart[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
   staying: string[]
 }
