@@ -190,11 +190,13 @@ interface Wanted {
 }
 
 /** The main folder, whose last commit is `tip`, with all that is loose there; nothing when such a copy has it already. */
-export async function newFor({ repo, copy }: Place, tip: string): Promise<Wanted | undefined> {
+export async function newFor(place: Place, tip: string): Promise<Wanted | undefined> {
+  const { repo, copy } = place
   const { paths, added } = await looseEdits(repo)
   const tree = paths.length > 0 ? await treeWithFiles(repo, tip, paths) : await treeOf(repo, tip)
-  const isThere = tree === (await treeOf(copy)) && [await headOf(copy), (await parentsOf(copy))[0]].includes(tip)
-  return isThere ? undefined : { tree, added }
+  const isCommitted = tree === (await treeOf(copy)) && [await headOf(copy), (await parentsOf(copy))[0]].includes(tip)
+  // He may have taken back since what was written into the copy's files.
+  return isCommitted && (await writtenInto(place)).size === 0 ? undefined : { tree, added }
 }
 
 /** What its agent has by the name of one of the user's new files stays as it is. */
@@ -499,6 +501,8 @@ interface Given {
   path: string
   /** Git knows the file, and has another version of it. */
   isTracked: boolean
+  /** The user has changed or removed his own since it was written there. */
+  isOutdated: boolean
 }
 
 const isGone = async (...files: string[]) => (await Promise.all(files.map(entryAt))).every((entry) => !entry)
@@ -528,13 +532,14 @@ export async function givenFiles(place: Place, entries?: Awaited<ReturnType<type
   const loose = entries ?? (await changedEntries(copy))
   const noted: Differences = loose.length > 0 ? await writtenInto(place) : new Map()
   for (const { letters, path } of loose) {
+    if (!['??', ' M', ' D'].includes(letters)) continue
     const isAsNoted = async () => noted.has(path) && idOf(await standingAt(copy, path)) === idOf(noted.get(path)?.[1])
     const isSame =
       letters === ' D'
         ? await isGone(join(repo, path), join(copy, path))
         : (await isSameIn(repo, copy, path)) || (await isBuiltBeside({ repo, copy }, path))
-    if ((isSame || (await isAsNoted())) && ['??', ' M', ' D'].includes(letters))
-      given.push({ path, isTracked: letters !== '??' })
+    const isOutdated = !isSame && (await isAsNoted())
+    if (isSame || isOutdated) given.push({ path, isTracked: letters !== '??', isOutdated })
   }
   return given
 }
@@ -565,12 +570,12 @@ export async function clearGiven(
   const { repo, copy } = place
   const given = known ?? (await givenFiles(place))
   const coming = given.length > 0 ? await differences(copy, from, to) : new Map()
-  const cleared = given.filter(({ path, isTracked }) => isTracked || coming.get(path)?.[1])
+  const cleared = given.filter(({ path, isTracked, isOutdated }) => isTracked || isOutdated || coming.get(path)?.[1])
   await removeGiven(place, cleared)
   return async () => {
     for (const { path, isTracked } of cleared) {
       const [own, twin] = [join(repo, path), join(copy, path)]
-      if (!isTracked && !(await entryAt(twin))) await copyFileAtomic(own, twin)
+      if (!isTracked && (await entryAt(own)) && !(await entryAt(twin))) await copyFileAtomic(own, twin)
     }
   }
 }

@@ -678,6 +678,25 @@ test('what was written for the agent into a copy without work makes none of it w
   expect(copies.map((copy) => copy.has('.'))).toEqual([false, false])
 })
 
+test.each([
+  ['', {}],
+  [' beside a new commit', { 'b.txt': '' }],
+])('what the user takes back of his rules and commands%s also goes from the copies', async (_, since) => {
+  const [rules, command] = ['CLAUDE.md', '.claude/commands/new.md'] as const
+  const { main, app } = await openProject({ [rules]: 'Раз' })
+  await app.launch('pane-a')
+  main.write({ [rules]: 'Два', [command]: 'Раз' })
+  const copy = await app.launch('pane-a')
+  expect([copy.read(rules), copy.has(command)]).toEqual(['Два', true])
+  main.git('checkout', rules)
+  rmSync(main.path(command))
+  if (Object.keys(since).length > 0) main.commit(since)
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort') // comes after it
+  expect([copy.read(rules), copy.has(command)]).toEqual(['Раз', false])
+  expect(await app.unreleased('pane-a')).toEqual([])
+})
+
 test('a skill that is installed and changed beside the agents’ work stays loose after a release, until an agent works on it', async () => {
   const { main, app } = await openProject({ '.claude/settings.json': '{}' })
   const skill = '.claude/skills/demo/SKILL.md'
