@@ -338,8 +338,8 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
 }
 
 /**
- * The files and folders at these places that the user has changed since the copy was given them, and its agent has not. By the
- * paths of the files.
+ * The files and folders at these places that the user has changed since the copy was given them, and its agent has not, or has
+ * only taken back with git. By the paths of the files.
  */
 export async function outdatedIn(place: Place, paths: readonly string[]): Promise<string[]> {
   const { repo, copy, base } = place
@@ -353,9 +353,9 @@ export async function outdatedIn(place: Place, paths: readonly string[]): Promis
   const outdated: string[] = []
   for (const path of new Set([...named.flat(), ...[...given.keys()].filter(isAsked)])) {
     if ((await isSameIn(repo, copy, path)) || (await isGone(join(repo, path), join(copy, path)))) continue
-    const before =
-      given.get(path)?.[1] ?? (await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${base}:${path}`]))
-    if (idOf(await standingAt(copy, path)) === idOf(before)) outdated.push(path)
+    const committed = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `${base}:${path}`])
+    const former = [committed, given.get(path)?.[1] ?? committed]
+    if (former.map(idOf).includes(idOf(await standingAt(copy, path)))) outdated.push(path)
   }
   return outdated
 }

@@ -651,6 +651,10 @@ test('what the user changes for his agents in his editor reaches the copies that
   main.write({ 'CLAUDE.md': 'Три' })
   await answer('pane-a')
   expect(textsIn(first)).toEqual(['Три', '{"permissions":{}}', 'Новая', false])
+  // As agents do with changes that they haven't made.
+  first.git('checkout', 'CLAUDE.md')
+  await answer('pane-a')
+  expect(first.read('CLAUDE.md')).toBe('Три')
   await app.launch('pane-b')
   expect(textsIn(second)).toEqual(['Своё', '{"permissions":{}}', 'Новая', false])
 
