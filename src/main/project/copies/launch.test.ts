@@ -701,6 +701,19 @@ test.each([
   expect(await app.unreleased('pane-a')).toEqual([])
 })
 
+test('an agent starts while something is installed into its project', async () => {
+  const { main, app } = await openProject({ '.claude/settings.json': '{}' })
+  await app.launch('pane-a')
+  let end = () => {}
+  const change = vi.fn(() => new Promise<void>((done) => (end = done)))
+  const install = app.changeProject(main.root, ['.claude/settings.json'], change)
+  await vi.waitFor(() => expect(change).toHaveBeenCalled())
+  main.write({ 'CLAUDE.md': 'Раз' })
+  expect((await app.launch('pane-a')).read('CLAUDE.md')).toBe('Раз')
+  end()
+  await install
+})
+
 test('a skill that is installed and changed beside the agents’ work stays loose after a release, until an agent works on it', async () => {
   const { main, app } = await openProject({ '.claude/settings.json': '{}' })
   const skill = '.claude/skills/demo/SKILL.md'

@@ -123,19 +123,17 @@ export async function bringRules(place: PaneCopy): Promise<void> {
     // Programs read those of the folder in which they run, too.
     const folders = [...new Set(['', inRepository(copy, cwd)])]
     const paths = folders.flatMap((folder) => FOR_AGENTS.map((name) => posix.join(folder, name)))
-    const bring = async () => {
-      const pairs: Pair[] = []
-      for (const path of await outdatedIn(place, paths)) {
-        const twin = join(copy, path)
-        if (await isItsOwn(copy, twin))
-          pairs.push({ path: join(repo, path), place, twin, before: await contentOf(twin) })
-      }
-      // Amid a merge they may have marks of conflicts.
-      if (pairs.length > 0 && !(await unfinishedIn(repo))) await bringToCopies([place], [], pairs)
+    const pairs: Pair[] = []
+    for (const path of await outdatedIn(place, paths)) {
+      const twin = join(copy, path)
+      if (await isItsOwn(copy, twin)) pairs.push({ path: join(repo, path), place, twin, before: await contentOf(twin) })
     }
+    // Amid a merge they may have marks of conflicts.
+    if (pairs.length === 0 || (await unfinishedIn(repo))) return
+    // Only theirs: an agent's start would wait for an install that may take minutes.
     await inTurn(
-      paths.map((path) => join(repo, path)),
-      bring,
+      pairs.map(({ path }) => path),
+      () => bringToCopies([place], [], pairs),
     )
   } catch (error) {
     console.warn(`[parallel] правила для агентов не дошли до ${copy}:`, error)
