@@ -97,7 +97,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'впиши её в phpunit.xml',
     'bin/rails db:create',
     'TOX_PARALLEL_ENV=p-',
-    'миграции при запуске',
+    'при запуске сам меняет базу',
     'Задания по расписанию',
     '~/.m2',
     'Testcontainers',
@@ -109,6 +109,12 @@ test('of what agents share, each hears what its project has, in whatever folder 
   ]
   const subjects = [...there, 'go.work', 'Телефоны', 'lint-staged', 'nvm', 'PYTHONPATH']
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
+})
+
+test('an agent hears that the server of its branch may drop what another branch has added to the database', async () => {
+  const { app } = await openProject({ 'apps/api/package.json': '{"dependencies":{"@nestjs/typeorm":"11.0.0"}}' })
+  const { extras } = await app.launch('pane-a')
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('synchronize')
 })
 
 test('an agent hears how to get its edits back only from a lint-staged that takes those of others', async () => {
