@@ -436,6 +436,27 @@ test('an agent who starts or ends its own server in a copy does not meet that of
   expect(['.pg', 'web.pid'].filter(copy.has)).toEqual([])
 })
 
+test('an agent’s checks are not answered by a daemon that watches the user’s files', async () => {
+  const { main, app } = await openProject({
+    '.gitignore': '/.nx/workspace-data\n/web/.nx\nnode_modules\n',
+    'nx.json': '{}',
+    'web/nx.json': '{}',
+  })
+  const notes = ['.nx/workspace-data', 'web/.nx/workspace-data', 'node_modules/.cache/nx-workspace-data'].map(
+    (folder) => `${folder}/d/server-process.json`,
+  )
+  main.write({ ...Object.fromEntries(notes.map((path) => [path, '{}'])), 'node_modules/nx/package.json': '{}' })
+  const task = folderAt(main.path('../task'))
+  main.git('worktree', 'add', '-q', task.root)
+  await (await taskPackages(trees).newIn({ repo: main.root, copy: task.root }))?.()
+  const copy = await app.launch('pane-a')
+  for (const { has } of [copy, task]) expect([...notes, 'node_modules/nx'].filter(has)).toEqual(['node_modules/nx'])
+
+  // What the copy's own daemon keeps is no data of the agent's.
+  copy.write({ 'a.txt': 'работа', '.nx/workspace-data/file-map.json': '{"a":1}', 'web/.nx/workspace-data/a.db': '1' })
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('workspace-data')
+})
+
 test('a database in which a program writes is brought as it is at one moment', () => {
   const main = testRepo()
   main.write({ 'notes.txt': '', 'dev.db': '' })

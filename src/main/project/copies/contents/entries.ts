@@ -43,9 +43,9 @@ export function unlessGone<T>(use: () => T): T | undefined {
 
 /**
  * `.git` as a file leads to a repository elsewhere, whose index the copy would share. By the number of a process an agent would
- * take the user's server for its own, and end it.
+ * take the user's server for its own, and end it. Older versions of Nx, and those in Lerna, note their daemon among the packages.
  */
-const OF_MAIN_FOLDER = /^\.git$|\.pid$/
+const OF_MAIN_FOLDER = /^\.git$|\.pid$|^server-process\.json$/
 /** Lies in the folder of a PostgreSQL at work, of which a copy would be damaged. An empty one would pass for a new database. */
 const OF_POSTGRES = 'postmaster.pid'
 

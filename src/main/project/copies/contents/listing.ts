@@ -80,7 +80,8 @@ function isOfEngine(root: string, path: string): boolean {
 
 /**
  * These frameworks make them anew; with the file that stands beside them. Brought into a copy, they would lead its pages to the
- * scripts of the user or of his Vite, and each command of Laravel to his database, whatever it is told.
+ * scripts of the user or of his Vite, each command of Laravel to his database, whatever it is told, and Nx to his daemon, for
+ * which his files stand for those of the copy.
  */
 const OF_FRAMEWORKS: readonly (readonly [made: RegExp, project: string])[] = [
   [
@@ -88,6 +89,7 @@ const OF_FRAMEWORKS: readonly (readonly [made: RegExp, project: string])[] = [
     'artisan',
   ],
   [/^(.*\/)?(?:app\/assets\/builds|public\/(?:assets|(?:vite|packs)[\w-]*))(?:\/.+)?$/, 'bin/rails'],
+  [/^(.*\/)?\.nx(?:\/workspace-data(?:\/.+)?)?$/, 'nx.json'],
 ]
 
 const isOfFramework = (root: string, path: string): boolean =>
