@@ -9,6 +9,7 @@ import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredEntries, ignoredPaths } from '../working-tree.ts'
 import { builtByDotnet, isBinOfDotnet, NOTES_OF_DOTNET } from './dotnet.ts'
 import { misnamedAmong } from './misnamed.ts'
+import { PNP_MAP } from './moved-paths.ts'
 import { isNativeProject, sourcesOfPods } from './native-projects.ts'
 import { isEnvironment } from './packages.ts'
 import { isSettings } from './settings.ts'
@@ -248,6 +249,7 @@ export async function ignoredWork(places: Places): Promise<string[]> {
   const ofTools = ignored.filter((path) => basename(path) === '.gitignore').map((path) => `${posix.dirname(path)}/`)
   const isOwn = (path: string) =>
     !isInstalled(path) &&
+    !PNP_MAP.test(path) &&
     !OF_AGENTS.test(path) &&
     !ofTools.some((folder) => path.startsWith(folder)) &&
     !arePackages(copy, path)

@@ -66,8 +66,11 @@ export function movedVariables(env: NodeJS.ProcessEnv, from: string, to: string)
   return Object.fromEntries(moved.filter(([name, value]) => value !== env[name]))
 }
 
-/** In it Yarn notes where each package lies, as the way from this file. Many lie in a cache outside the project. */
-export const PNP_MAP = /(?:^|\/)\.pnp\.(?:cjs|data\.json)$/
+/**
+ * In these Yarn notes where each package lies, as the way from the file, and how it is loaded. Many lie in a cache outside the
+ * project.
+ */
+export const PNP_MAP = /(?:^|\/)\.pnp\.(?:cjs|data\.json|loader\.mjs)$/
 
 /** Leads to the same packages outside from another folder. */
 export function movePnpLocations(content: Buffer, from: string, to: string): Buffer {

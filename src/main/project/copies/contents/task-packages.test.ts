@@ -2,6 +2,7 @@ import { rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { openProject, trees } from '../testing.ts'
+import { ignoredWork } from './listing.ts'
 import { taskPackages } from './task-packages.ts'
 
 test("a new version of the project's own package is no reason to copy all packages again", async () => {
@@ -39,6 +40,24 @@ test("an agent's commit in a task finds the settings of pre-commit that Nix has 
   main.git('worktree', 'add', '-q', task.root)
   await (await taskPackages(trees).newIn({ repo: main.root, copy: task.root }))?.()
   task.git('commit', '-q', '--allow-empty', '-m', 'work')
+})
+
+test('the check of a task finds what its agent has installed with Yarn, which is no data that goes with the copy', async () => {
+  const main = testRepo({ '.gitignore': '.pnp.*\n' })
+  main.write({ '.pnp.cjs': '"packageLocation": "../cache/one.zip/"', '.pnp.loader.mjs': '' })
+  const [task, check] = [folderAt(main.path('../tasks/one')), folderAt(main.path('../check'))]
+  for (const { root } of [task, check]) main.git('worktree', 'add', '-q', root)
+  const packages = taskPackages(trees)
+  const places = { repo: main.root, copy: task.root }
+  await (await packages.newIn(places))?.()
+  expect(task.read('.pnp.cjs')).toBe('"packageLocation": "../../cache/one.zip/"')
+  task.write({ '.pnp.cjs': '"packageLocation": "../../cache/two.zip/"' })
+  await (await packages.newIn({ ...places, copy: check.root }, { former: task.root }))?.()
+  expect([check.read('.pnp.cjs'), check.has('.pnp.loader.mjs')]).toEqual([
+    '"packageLocation": "../cache/two.zip/"',
+    true,
+  ])
+  expect(await ignoredWork(places)).toEqual([])
 })
 
 type App = Awaited<ReturnType<typeof openProject>>['app']

@@ -5,6 +5,7 @@ import { serialQueues } from '#shared/base'
 import { hasChangedSince } from '../working-tree.ts'
 import { broughtInto, installationsIn, lackingIn, noteBrought, noteInCopy } from './brought.ts'
 import { isKeptOutside, neededIn } from './listing.ts'
+import { PNP_MAP } from './moved-paths.ts'
 import { removePackages } from './own-packages.ts'
 import { withoutVersion } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
@@ -21,7 +22,9 @@ const holdsPackages = ({ kind }: Tree) => kind === 'packages'
 
 /** What installers have written. */
 const installedFor = async (places: Places): Promise<Tree[]> =>
-  (await neededIn(places)).trees.filter((tree) => holdsPackages(tree) || OF_HOOKS.test(tree.path))
+  (await neededIn(places)).trees.filter(
+    (tree) => holdsPackages(tree) || PNP_MAP.test(tree.path) || OF_HOOKS.test(tree.path),
+  )
 
 /** By the folder that gets them. */
 const queues = serialQueues()
