@@ -438,13 +438,12 @@ test('an agent who starts or ends its own server in a copy does not meet that of
 
 test('an agent’s checks are not answered by a daemon that watches the user’s files', async () => {
   const { main, app } = await openProject({
-    '.gitignore': '/.nx/workspace-data\n/web/.nx\nnode_modules\n',
+    '.gitignore': '/.nx/workspace-data\n/web/.nx\nnode_modules\n.dmypy.json\n.nrepl-port\n',
     'nx.json': '{}',
     'web/nx.json': '{}',
   })
-  const notes = ['.nx/workspace-data', 'web/.nx/workspace-data', 'node_modules/.cache/nx-workspace-data'].map(
-    (folder) => `${folder}/d/server-process.json`,
-  )
+  const ofNx = ['.nx/workspace-data', 'web/.nx/workspace-data', 'node_modules/.cache/nx-workspace-data']
+  const notes = [...ofNx.map((folder) => `${folder}/d/server-process.json`), '.dmypy.json', 'api/.nrepl-port']
   main.write({ ...Object.fromEntries(notes.map((path) => [path, '{}'])), 'node_modules/nx/package.json': '{}' })
   const task = folderAt(main.path('../task'))
   main.git('worktree', 'add', '-q', task.root)
