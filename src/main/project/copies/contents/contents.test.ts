@@ -456,6 +456,17 @@ test('an agent’s checks are not answered by a daemon that watches the user’s
   expect((await app.ask('pane-a', 'start')).text).not.toContain('workspace-data')
 })
 
+test('an agent finds its own program where Bazel links what it has built, and not that of the user', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/bazel-*\n' })
+  main.write({ '../bazel/bin/app': 'старая' })
+  symlinkSync(main.path('../bazel/bin'), main.path('bazel-bin'))
+  const copy = await app.launch('pane-a')
+  expect(copy.has('bazel-bin')).toBe(false)
+  symlinkSync(main.path('../bazel/bin'), copy.path('bazel-bin'))
+  copy.write({ 'a.txt': 'работа' })
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('bazel-bin')
+})
+
 test('a database in which a program writes is brought as it is at one moment', () => {
   const main = testRepo()
   main.write({ 'notes.txt': '', 'dev.db': '' })

@@ -28,12 +28,13 @@ const OUTPUTS = new Set(
 const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info', NOTES_OF_DOTNET]
 /**
  * Compilers and LaTeX make them anew, as Finder and Office do their own, or with these would take missing outputs for up to
- * date. By its note mypy would have the user's daemon check his files in place of the copy's, and a Clojure client run them.
+ * date. By the notes of running servers mypy would check the user's files in place of the copy's, and a Clojure client run
+ * them. Where a folder stands Bazel makes no link to what it has built: an agent would run what the user had built before.
  */
 const OF_BUILDS = new RegExp(
   [
     String.raw`\.(?:o|obj|pyc|tsbuildinfo|log|aux|bbl|bcf|blg|fls|fdb_latexmk|lof|lot|toc|nav|snm|vrb|run\.xml|synctex\.gz)$`,
-    String.raw`^(?:CMakeCache\.txt|\.DS_Store|~\$.*|\.~lock\..*#|\.eslintcache|\.dmypy\.json|\.nrepl-port|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
+    String.raw`^(?:CMakeCache\.txt|bazel-.*|\.DS_Store|~\$.*|\.~lock\..*#|\.eslintcache|\.dmypy\.json|\.nrepl-port|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
   ].join('|'),
   'i',
 )
