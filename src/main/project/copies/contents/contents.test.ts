@@ -20,6 +20,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, startWork, type TestFolder, testRepo } from '#main/base/git/testing'
 import { openDatabase } from '#main/programs/sessions'
 import { openProject, startCopies, trees } from '../testing.ts'
+import { noteBrought } from './brought.ts'
 import { copyDatabase, databasesInUse } from './databases.ts'
 import { entriesOf } from './entries.ts'
 import { taskPackages } from './task-packages.ts'
@@ -455,6 +456,22 @@ test('an agent’s checks are not answered by a daemon that watches the user’s
   copy.write({ 'a.txt': 'работа', '.nx/workspace-data/file-map.json': '{"a":1}', 'web/.nx/workspace-data/a.db': '1' })
   expect((await app.ask('pane-a', 'start')).text).not.toContain('workspace-data')
 })
+
+test.each([
+  ['the user’s', false, 1000],
+  ['its own', true, -1000],
+])(
+  'a copy to which an older version has brought the address of a daemon keeps only its own: of %s, %j',
+  async (_name, expected, since) => {
+    const { app } = await openProject({ '.gitignore': '.nx/workspace-data\n', 'nx.json': '{}' })
+    const copy = await app.launch('pane-a')
+    copy.write({ '.nx/workspace-data/d/server-process.json': '{}' })
+    const tree = { path: '.nx/workspace-data', kind: 'data' as const, packages: [], at: Date.now() + since }
+    await noteBrought(copy.root, { brought: [tree], leftOut: [], noRoom: [] })
+    await app.launch('pane-a')
+    expect(copy.has('.nx/workspace-data')).toBe(expected)
+  },
+)
 
 test('an agent finds its own program where Bazel links what it has built, and not that of the user', async () => {
   const { main, app } = await openProject({ '.gitignore': '/bazel-*\n' })

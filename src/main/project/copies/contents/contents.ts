@@ -1,5 +1,6 @@
 // What a copy holds beside its commits: packages, settings and data that git ignores. All of it is the copy's own.
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
 import { databaseOf, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
@@ -60,6 +61,17 @@ const withFolders = (path: string): string[] => path.split('/').map((_, at, name
 /** Notes go to the main folder by themselves. */
 const isOfMemory = (path: string) => path.split('/').includes(MEMORY_FOLDER)
 
+const DATA_OF_NX = '.nx/workspace-data'
+
+/** An older version has brought it, and with it the address of the user's daemon. That of the copy's own is newer. */
+async function forgetDaemonOfNx(copy: string): Promise<void> {
+  const { trees } = await broughtInto(copy)
+  const brought = trees.find(({ path }) => path === DATA_OF_NX || path === '.nx')
+  const address = brought && (await entryAt(join(copy, DATA_OF_NX, 'd/server-process.json')))
+  if (!address || Math.floor(address.ctimeMs) > brought.at) return
+  await rm(join(copy, DATA_OF_NX), { recursive: true, force: true }).catch(() => {}) // in use: another time
+}
+
 export function createContents(calls: TreeCalls) {
   async function bringSettings(paneCopy: PaneCopy): Promise<void> {
     const { repo, copy } = paneCopy
@@ -71,6 +83,7 @@ export function createContents(calls: TreeCalls) {
   async function bringAll(paneCopy: PaneCopy): Promise<void> {
     const { repo, copy, cwd } = paneCopy
     await shareCacheOfDvc(paneCopy)
+    await forgetDaemonOfNx(copy)
     const { trees: needed, beyond } = await neededIn(paneCopy)
     await new CopySettings(paneCopy).bring(needed.map(({ path }) => path))
     const trees = await lackingIn(calls, paneCopy, needed)
