@@ -270,6 +270,21 @@ test('Claude Code asks its questions, and changes model and mode without a resta
   expect(place.model.requests.at(-1)?.model).toContain('sonnet')
 })
 
+test.each([{}, { model: 'sonnet' }])(
+  'Claude Code with the settings %j goes back to its own model when none is chosen any more',
+  async (settings) => {
+    place.write('.claude/settings.json', JSON.stringify(settings))
+    const chat = open('claude')
+    for (const model of ['', 'haiku', '']) {
+      await chat.engine.setOptions({ model })
+      await chat.turn('дальше')
+    }
+    const [own, chosen, last] = place.model.requests.map(({ model }) => model)
+    expect([chosen, last]).toEqual([expect.stringContaining('haiku'), own])
+    expect(own).toContain(settings.model ?? 'opus')
+  },
+)
+
 test('Claude Code leaves the plan mode once its plan is approved, and can be taken back into it', async () => {
   const modes: string[] = []
   const chat = open('claude', { permissionMode: 'plan', onModeChange: (mode) => modes.push(mode) })

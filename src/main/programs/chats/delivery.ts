@@ -209,7 +209,8 @@ export class Delivery {
     this.allowed.set(chatId, allowed)
     try {
       // The chat's options as they are now: the user may have changed them meanwhile.
-      const { nativeSessionId, model, effort, permissionMode } = current()
+      const { nativeSessionId, effort, permissionMode, hadModel } = current()
+      const model = plan.model || current().model
       const { claudeEffort, chatBare } = deps.settings()
       place.engine = createEngine(engine, {
         ...surroundings,
@@ -218,7 +219,8 @@ export class Delivery {
         trusted,
         sessionId: nativeSessionId,
         restoreSession: () => this.restoreSession(chatId, place),
-        model: plan.model || model,
+        model,
+        hadModel,
         effort: effort ?? asEffort(claudeEffort),
         permissionMode,
         allowed,
@@ -233,6 +235,8 @@ export class Delivery {
           if (permissionMode !== mode) void this.live.setOptions(chatId, { permissionMode })
         },
       })
+      const hasModel = model ? true : undefined
+      if (engine === 'claude' && hasModel !== hadModel) this.records.put(metaWith(current(), { hadModel: hasModel }))
     } catch (error) {
       session?.release()
       throw error

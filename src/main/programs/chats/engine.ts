@@ -52,6 +52,8 @@ export interface ChatEngineConfig extends EngineOptions {
    * that holds the conversation; nothing when there is none, or when the turn on its way tells of it (`recall`).
    */
   restoreSession?(): Promise<string | undefined>
+  /** As in `ChatMeta`. */
+  hadModel?: boolean
   /** What the user has allowed for the whole conversation; it outlives the program. */
   allowed?: Set<string>
   readOnly?: boolean

@@ -178,6 +178,29 @@ test('in an account of a token the conversation goes on with the model that has 
   expect(await modelNow()).toBeUndefined()
   env = { CLAUDE_CODE_OAUTH_TOKEN: 'token' }
   expect(await modelNow()).toBe('opus')
+  // Not when the user has chosen that one and then gone back to the program's own.
+  for (const model of ['opus', '']) await manager.update(chatId, { model })
+  expect([await modelNow(), await modelNow()]).toEqual([undefined, 'opus'])
+})
+
+test('a chat whose model is no longer named, by the user or by its account, tells Claude Code so at the next start', async () => {
+  createDataFolder()
+  let named: string | undefined = 'vendor/other'
+  const { manager, thread, say } = createTestManager({ netPlan: async () => ({ env: {}, model: named }) })
+  const chatId = await thread()
+  const hadModel = async () => {
+    const engine = await say(chatId)
+    engine.end()
+    manager.outdatePrograms()
+    return engine.config.hadModel ?? false
+  }
+  expect(await hadModel()).toBe(false)
+  named = undefined
+  expect([await hadModel(), await hadModel()]).toEqual([true, false])
+  await manager.update(chatId, { model: 'opus' })
+  await manager.endProgram(chatId, 'idle')
+  await manager.update(chatId, { model: '' })
+  expect([await hadModel(), await hadModel()]).toEqual([true, false])
 })
 
 test('a program that was installed since the start is found where only newer shells look', async () => {

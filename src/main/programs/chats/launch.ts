@@ -104,7 +104,8 @@ export async function prepareLaunch(
   if (access === 'read' && endsWithTurn && meta.permissionMode === 'plan') deny.push('ExitPlanMode')
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
   try {
-    const model = engine === 'claude' && sessionId && (await claudeModelToKeep(plan.env, { sessionId, cwd }))
+    const keepsModel = engine === 'claude' && !meta.model && !meta.hadModel
+    const model = keepsModel && sessionId && (await claudeModelToKeep(plan.env, { sessionId, cwd }))
     const env: NetPlan['env'] = {
       ...ownEnvironment(),
       ...(!trusted && { PATH: await pathOutsideProjects() }),

@@ -396,7 +396,8 @@ export class ChatManager {
         : { ...current(), sessionId: undefined, warnings: [] }
       const session = { engine, nativeSessionId: sessionId, conversationId }
       const allowed = withRightsFor(engine, current(), card)
-      await this.records.putNow(metaWith(allowed, { ...session, model: undefined, effort: undefined, status: 'idle' }))
+      const withoutOptions = patchedMeta(allowed, { model: '', effort: '' })
+      await this.records.putNow(metaWith(withoutOptions, { ...session, status: 'idle' }))
       for (const detail of warnings) this.events.emitLocal(chatId, { type: 'status', status: 'idle', detail })
       return current()
     } finally {

@@ -18,6 +18,8 @@ export interface ChatMeta extends EngineOptions {
   gitBranch?: string
   engine: ChatEngineId
   readOnly?: true
+  /** So far a model was named for it, by the user or by the account. Claude Code goes on with that one unless it is told. */
+  hadModel?: true
   /** The mode that the chat gets back once its teammate may do as much again. */
   fullMode?: string
   /** The mode to which the chat returns from planning. */

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
-import { loadClaudeConfig } from '#main/base/platform'
+import { join } from 'node:path'
+import { claudeHome, loadClaudeConfig, readForeignObject } from '#main/base/platform'
 import { objectOrEmpty, recordsOfLines, textOrEmpty } from '#shared/base'
 import { readTailText } from '../scan.ts'
 import { locateClaudeSession } from './transcript-index.ts'
@@ -39,4 +40,17 @@ export async function claudeModelToKeep(
   const served = path && (await servedClaudeModel(path))
   // Emptied for the account: the conversation was at another vendor's, whose model Claude Code would ask for again.
   return served || (path && address === '' ? 'sonnet' : undefined)
+}
+
+/**
+ * The name of the model that Claude Code takes for a new conversation. Unless it is told, it resumes one with the model that
+ * this had last, though the user has gone back to "авто" or left the vendor of that model. The program's own word "default"
+ * passes over what the user's settings name.
+ */
+export async function ownClaudeModel({ ANTHROPIC_MODEL, CLAUDE_CONFIG_DIR }: NodeJS.ProcessEnv): Promise<string> {
+  const file = join(CLAUDE_CONFIG_DIR || claudeHome(), 'settings.json')
+  const { env, model } = objectOrEmpty(await readForeignObject(file))
+  // Emptied for an account, where the one of the settings doesn't count either.
+  const named = ANTHROPIC_MODEL ?? objectOrEmpty(env).ANTHROPIC_MODEL
+  return textOrEmpty(named) || textOrEmpty(model) || 'default'
 }

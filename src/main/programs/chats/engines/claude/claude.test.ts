@@ -159,7 +159,8 @@ test('whoever gives rights that Claude Code does not take during the turn hears 
 
 test.each([
   [{ model: 'sonnet', permissionMode: 'plan' }, undefined],
-  [{ model: '' }, '--permission-mode default --append'],
+  // Resumed without a name, the conversation would keep the model of before.
+  [{ model: '' }, '--permission-mode default --model default --append'],
   [{ effort: 'low' }, '--effort low'],
   [{ permissionMode: 'bypassPermissions' }, '--permission-mode bypassPermissions'],
 ])('%j, set during a turn, holds for the next one', async (options, restartedWith) => {

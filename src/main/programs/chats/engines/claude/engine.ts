@@ -8,6 +8,7 @@ import {
   optionsUnknownTo,
   withPresentInstructions,
 } from '#main/base/processes'
+import { ownClaudeModel } from '#main/programs/sessions'
 import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
@@ -265,9 +266,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!path) throw new Error(await missingProgram('claude'))
     const stored = await sessionToResume()
     const unknown = await optionsUnknownTo(path)
+    const model = stored && config.hadModel && !config.model ? await ownClaudeModel(config.env) : config.model
     const args = [
       ...(stored ? await withPresentInstructions(path) : []),
-      ...claudeChatArgs(config, sessionId, !!stored, unknown, await instructionsAsText(unknown)),
+      ...claudeChatArgs({ ...config, model }, sessionId, !!stored, unknown, await instructionsAsText(unknown)),
     ]
     cancelled.throwIfAborted()
 
@@ -323,6 +325,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const modeBefore = modeOf(config.permissionMode)
     const changed = applyOptions(config, options)
     if (changed.includes('permissionMode')) allowedForSession.clear()
+    if (changed.includes('model')) config.hadModel = true
     const running = living()
     if (!running) return
     const { model, permissionMode } = config
