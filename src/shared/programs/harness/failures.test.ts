@@ -63,6 +63,10 @@ it.each([
   ['API Error: The response stalled before a response was produced. Try again.', { kind: 'network' }],
   ['API Error: Unable to connect to API: Self-signed certificate detected', undefined],
   ['Prompt is too long', { kind: 'context' }],
+  [
+    'Request too large (max 32MB). Accumulated images and attachments in the conversation pushed the request over the limit.',
+    { kind: 'context' },
+  ],
   ['Context limit reached · /compact or /clear to continue', { kind: 'context' }],
   ['No conversation found with session ID: 0b6e', { kind: 'session' }],
   ['Файл 401 не прочитан', undefined],

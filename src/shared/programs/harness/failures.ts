@@ -45,7 +45,10 @@ const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
     'limit',
     /(?:hit|reached) your .{0,60}(?:limit|budget)|(?<!not your )usage limit|out of (?:extra )?usage|(?<!(?:rate|context)[ _-]?)limit reached/i,
   ],
-  ['context', /prompt is too long|context (?:window|length|limit|overflow)|too many tokens(?!.{0,20}please wait)/i],
+  [
+    'context',
+    /prompt is too long|request too large \(max|context (?:window|length|limit|overflow)|too many tokens(?!.{0,20}please wait)/i,
+  ],
   ['rate', /too many (?:requests|tokens)|limiting requests|rate.?limit|\(429\)|(?:status|error:?|code) 429\b/i],
   ['overload', /overloaded|at capacity|high demand|(?:status|error:?|code) 5\d\d\b|server.?error/i],
   ['model', /model.{0,60}(?:not (?:found|exist|available|supported)|may not exist)|model_not_found/i],
