@@ -29,11 +29,13 @@ const filesOf = (attachments: readonly AttachmentRef[]): Promise<string[]> =>
     }),
   )
 
+const goOn = (chat?: { id: string }) => chat && { label: 'Продолжить', run: () => sendBeside(chat.id, RESUME_TEXT) }
+
 /** Why the last turn has failed, and what the user can do about it. */
 export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
   const chat = use(OpenChat)
   const { run } = useRunner()
-  const { error = 'Ход завершился ошибкой', failure, user } = turn
+  const { error = 'Ход завершился ошибкой', failure, user, items } = turn
   const { attachments = [] } = user
   const { text } = withoutRules(user.text)
   const provider = failure?.kind === 'login' && programCan(chat?.engine, 'accounts') ? chat?.engine : undefined
@@ -44,7 +46,9 @@ export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
       // A double click sends it once, though its files are looked for first.
       run: () => void run(async () => sendBeside(chat.id, text, { attachments: await filesOf(attachments) })),
     }
-  const action = (provider && signInAction) || repeat || undefined
+  // Asked again, the agent could do a second time what it has done already, such as a release.
+  const hasWorked = items.some(({ kind }) => kind === 'tool')
+  const action = (provider && signInAction) || (hasWorked ? goOn(chat) : repeat) || undefined
   return (
     <Notice kind={provider && signIn !== error ? 'info' : 'fail'} action={last ? action : undefined}>
       {provider ? signIn : error}
@@ -55,7 +59,5 @@ export function Failed({ turn, last }: { turn: ChatTurn; last: boolean }) {
 
 /** The application went in the middle of the last turn. */
 export function Interrupted() {
-  const chat = use(OpenChat)
-  const action = chat && { label: 'Продолжить', run: () => sendBeside(chat.id, RESUME_TEXT) }
-  return <Notice action={action}>Работа прервалась</Notice>
+  return <Notice action={goOn(use(OpenChat))}>Работа прервалась</Notice>
 }

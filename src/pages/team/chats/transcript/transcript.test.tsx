@@ -259,7 +259,11 @@ test('the last turn that failed can be sent again, and one that was cut off goes
   press('Повторить')
   await show({ ...END, status: 'stopped', error: INTERRUPTED })
   press('Продолжить')
-  expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', text: 'вопрос' }], [{ text: 'Продолжай' }]])
+  // What it has done already it must not do again.
+  await show(...tools('+'), { ...FAILED, error: 'Нет связи.', failure: { kind: 'network' } })
+  press('Продолжить')
+  const goesOn = [{ text: 'Продолжай' }]
+  expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', text: 'вопрос' }], goesOn, goesOn])
   expect(useChatSessions.getState().drafts.c).toBe('черновик')
   // What the agent does by itself afterwards is no answer to it.
   const own = { ...START, turnId: 'own', text: '', source: 'self' } as const
