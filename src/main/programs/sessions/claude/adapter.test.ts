@@ -171,6 +171,20 @@ describe('reading', () => {
 })
 
 describe('writing', () => {
+  it('names a picture that is too large for Claude Code, and hands over the others', async () => {
+    const { ctx } = createStore()
+    const picture = (size: number) => {
+      const url = `data:image/png;base64,${'A'.repeat(size)}`
+      return { type: 'attachment', kind: 'image', url, placeholder: '[изображение]' } as const
+    }
+    const session = conversationOf([said('user', 'смотри', picture(5_242_880), picture(5_242_884))])
+    const { path, warnings } = await claudeAdapter.write({ session, ctx, mode: 'create', appendFrom: 0 })
+    const [text, ...pictures] = linesOfFile(path)[0].message.content
+    expect(text).toEqual({ type: 'text', text: 'смотри\n\n[изображение]' })
+    expect(pictures.map(({ source }: { source: { data: string } }) => source.data.length)).toEqual([5_242_880])
+    expect(warnings).toEqual([expect.stringContaining('картинка не перенесена')])
+  })
+
   it("makes one chain of another program's conversation, behind the hand-off text", async () => {
     const { ctx, home } = createStore()
     const call = { type: 'tool_call', callId: 'fn.bash:0', name: 'bash', inputText: 'ls' } as const
