@@ -73,3 +73,31 @@ test.each<[string, { model?: string; extras?: object; settings?: string; from?: 
   await stage.run(launch)
   expect(launch.extras.model).toBe(kept)
 })
+
+test.each<[object, Record<string, string>, string]>([
+  [{}, {}, 'default'],
+  [{ model: 'haiku' }, {}, 'haiku'],
+  [{ model: 'haiku', env: { ANTHROPIC_MODEL: 'gateway/m' } }, {}, 'gateway/m'],
+  [{ model: 'haiku', env: { ANTHROPIC_MODEL: 'gateway/m' } }, { ANTHROPIC_MODEL: '' }, 'haiku'],
+])(
+  'a Claude Code that leaves the model of an account takes that of the settings %j with %j',
+  async (settings, env, own) => {
+    const home = mkdtempSync(join(tmpdir(), 'account-'))
+    onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+    vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+    vi.stubEnv('ANTHROPIC_MODEL', undefined)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    writeFileSync(join(home, 'settings.json'), JSON.stringify(settings))
+    const stage = createAccountStage({ conversations: {} as never, inPage: fakePage(), notePane: vi.fn() })
+    const modelIn = async (extras: { env: Record<string, string>; model?: string }) => {
+      await stage.run({
+        options: { paneId: 'p1', agent: 'claude', agentSessionId: SESSION, cwd: '/w' },
+        extras,
+      } as never)
+      return extras.model
+    }
+    expect(await modelIn({ env: {}, model: 'vendor/other' })).toBe('vendor/other')
+    // Also when it was started before without a turn.
+    expect([await modelIn({ env }), await modelIn({ env })]).toEqual([own, own])
+  },
+)

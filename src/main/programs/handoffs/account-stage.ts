@@ -1,6 +1,6 @@
 import type { Conversations } from '#main/programs/conversations'
-import { claudeModelToKeep, codexHome, findCodexRollout } from '#main/programs/sessions'
-import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import { claudeModelToKeep, codexHome, findCodexRollout, ownClaudeModel } from '#main/programs/sessions'
+import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 
 export interface AccountStageDeps {
@@ -10,13 +10,17 @@ export interface AccountStageDeps {
 }
 
 /** Each account of Codex keeps its own sessions: a pane whose account was changed takes its conversation along. */
-export const createAccountStage = ({ conversations, inPage, notePane }: AccountStageDeps): LaunchStage => ({
-  name: 'account',
-  async run({ options, extras }): Promise<undefined> {
+export const createAccountStage = ({ conversations, inPage, notePane }: AccountStageDeps): LaunchStage => {
+  /** Panes that have worked with the model of an account, as of Yelto Router. Other accounts may not have that one. */
+  const hadModelOfAccount = new Set<string>()
+  async function run({ options, extras }: Launch): Promise<undefined> {
     const { paneId, agent, agentSessionId, conversationId = '', freshSession, model, cwd, accountId } = options
+    if (extras.model) hadModelOfAccount.add(paneId)
     if (!agentSessionId || freshSession) return
     if (agent === 'claude' && !model) {
-      extras.model ||= await claudeModelToKeep(extras.env, { sessionId: agentSessionId, cwd })
+      extras.model ||= hadModelOfAccount.has(paneId)
+        ? await ownClaudeModel({ ...process.env, ...extras.env })
+        : await claudeModelToKeep(extras.env, { sessionId: agentSessionId, cwd })
     }
     if (agent !== 'codex') return
     const home = extras.env.CODEX_HOME || codexHome()
@@ -35,5 +39,6 @@ export const createAccountStage = ({ conversations, inPage, notePane }: AccountS
     options.agentSessionId = sessionId
     // Another window may hold the pane; the program tells its session itself later.
     inPage('bindCodexSession', { paneId, sessionId, goesOn: true }).catch(() => {})
-  },
-})
+  }
+  return { name: 'account', run }
+}
