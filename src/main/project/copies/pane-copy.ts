@@ -21,6 +21,8 @@ export interface Found {
   undone: string[]
   /** subjects of the commits that came into the copy on the way */
   incoming: string[]
+  /** folders in which others have added migrations too */
+  migrations?: string[]
   /** subjects of what was released before and taken out of the branch since: it is not brought back */
   takenOut: string[]
   /** those that he has set on commits with the user's loose edits */

@@ -28,6 +28,7 @@ import {
   type LeftOut,
   leavesOutHooks,
   lostLetters,
+  partedMigrations,
   runGit,
   runGitWithHooks,
   sayLeftOut,
@@ -76,7 +77,7 @@ export interface ReleaseOrder {
   isWanted(): boolean
 }
 
-export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' | 'takenOut' | 'tags'> {
+export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' | 'migrations' | 'takenOut' | 'tags'> {
   kind: 'released'
   commit: string
   /** the main folder's branch */
@@ -389,6 +390,7 @@ async function carryOver(
 
   const hasMoved = work.since !== tip
   const incoming = hasMoved ? (await lackingIn('HEAD', tip, copy)).slice(0, MOST_NAMED) : []
+  const migrations = incoming.length > 0 ? await partedMigrations(copy, 'HEAD', tip) : []
   const isSameBranch = begun === target
   const gone = hasMoved && isSameBranch ? await takenOut(paneCopy, start, work) : []
   const stood = await headOf(copy)
@@ -402,6 +404,7 @@ async function carryOver(
   const files = await carryOnto(paneCopy, tip, work, order).catch(tellLeftOut(all))
   await dropReplacedRules()
   found.incoming.push(...incoming)
+  found.migrations = [...new Set([...(found.migrations ?? []), ...migrations])]
   found.takenOut.push(...gone)
   // Else the agent's next commit would take back what others have done to them.
   await fillSubmodules({ from: repo, to: copy, before: stood, after: '' }).catch((error) =>

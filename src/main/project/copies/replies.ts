@@ -1,6 +1,6 @@
 // What the release script prints for the agent, with the code that it exits with.
 import { join } from 'node:path'
-import { HOW_TO_PULL, sayLeftOut, shortened } from '#main/base/git'
+import { HOW_TO_JOIN_MIGRATIONS, HOW_TO_PULL, sayLeftOut, shortened } from '#main/base/git'
 import { projectText } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
 import { followsOther, howToFreeQueue } from '#shared/project/git'
@@ -256,7 +256,7 @@ export function releasedReply(
 ) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
   const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
-  const { takenOut, taken, undone, edits, unsent, tags = [] } = released
+  const { takenOut, taken, undone, edits, unsent, tags = [], migrations = [] } = released
   const cmd = releaseCommand()
   const differing = differences(repo, released, beside, failure)
   return reply(
@@ -283,6 +283,8 @@ export function releasedReply(
     tags.length > 0 && sayTags(tags),
     incoming.length > 0 &&
       `Вместе с твоей работой в копию пришли выпуски других окон (${incoming.length}): ${incoming.slice(0, MOST_TOLD).join('; ')}. Сборка/тесты при выкатке проверят и их.`,
+    migrations.length > 0 &&
+      `И ты, и другие добавили миграции в ${named(migrations)}. Если они продолжают одну и ту же, обновление базы остановится с ошибкой: до выкатки объедини их в своей копии (${HOW_TO_JOIN_MIGRATIONS}), закоммить и повтори start.`,
     unsent.length > 0 &&
       `Выкатка возьмёт и прежние коммиты ветки ${target}, которых ещё нет в ${upstream}: ${named(unsent, '; ')}. Если среди них есть чужие и ещё не выкаченные, скажи о них пользователю до выкатки, а если он просил выкатить лишь твою работу, сначала спроси его.`,
     'Очередь выпуска за тобой — никто другой сейчас не выкатывает.',

@@ -12,6 +12,7 @@ import {
   gitFailure,
   gitLine,
   gitLineOrEmpty,
+  HOW_TO_JOIN_MIGRATIONS,
   headOf,
   howToRestoreLetters,
   isGitLocked,
@@ -20,6 +21,7 @@ import {
   keepToFiles,
   looseEntries,
   lostLetters,
+  partedMigrations,
   recordedAt,
   removeOwnCopy,
   requireUnused,
@@ -133,10 +135,25 @@ function onOtherBranch({ current, message }: OtherBranchError, { branch }: TaskW
   return new MendableError(message, { instruction }, 'Агент вернёт работу в ветку задачи')
 }
 
+const inShell = (branch: string) => (/^[\w./-]+$/.test(branch) ? branch : shellWord(branch))
+
+/** Git merges them, checks without a database pass, and then the server with the new version doesn't start. */
+async function requireJoinedMigrations(repo: string, { baseCommit, sourceCommit, targetBranch }: MergeCandidate) {
+  const folders = await partedMigrations(repo, sourceCommit, baseCommit)
+  if (folders.length === 0) return
+  const instruction = `Пока ты работал, в ветку ${targetBranch} тоже добавили миграции: ${named(folders)}. Если они продолжают ту же, что и твои, обновление базы остановится с ошибкой.
+Влей её в свою ветку (git merge ${inShell(targetBranch)}), объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить.`
+  throw new MendableError(
+    `Миграции добавили и в задаче, и в ветке ${targetBranch}: ${named(folders)}. Вместе они могут остановить обновление базы. Попросите агента влить эту ветку и объединить их, затем повторите проверку.`,
+    { instruction, merges: targetBranch, onto: baseCommit },
+    'Агент объединит миграции',
+  )
+}
+
 /** `begunAt`: where the work began, if the target branch has taken that commit back. */
 const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt?: string) => {
   const { targetBranch: branch, worktree } = candidate
-  const name = /^[\w./-]+$/.test(branch) ? branch : shellWord(branch)
+  const name = inShell(branch)
   const howTo = begunAt
     ? `Её историю переписали, поэтому не вливай её, а перенеси на неё только свои коммиты (git rebase --onto ${name} ${begunAt}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, и проверь результат.`
     : `Влей её в свою ветку (git merge ${name}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, проверь результат и закоммить слияние.`
@@ -289,6 +306,7 @@ export const prepareMergeCandidate = (
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
     await requireLetters(repo, begunAt, candidate)
     const isRewritten = await isTargetRewritten(repo, candidate, begunAt)
+    if (!isRewritten) await requireJoinedMigrations(repo, candidate)
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
       await writeFile(await ownerNoteOf(worktree), yeltoPath())

@@ -390,6 +390,23 @@ test('no result in which Russian letters were lost is merged, since no check not
   expect([project.read('cart.php'), project.has('b.txt')]).toEqual([price.toString(), true])
 })
 
+test('no result with migrations beside new ones of the project is merged until its agent has joined them', async () => {
+  const project = taskProject({ 'shop/migrations/0001_a.py': '' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const copy = folderAt(workspace.worktree)
+  copy.commit({ 'shop/migrations/0002_price.py': '', 'blog/migrations/0001_a.py': '', 'db/migrations/2.ts': '' })
+  project.commit({ 'db/migrations/1.ts': '', 'news/migrations/0001_a.py': '' })
+  await prepareMergeCandidate(workspace)
+  project.commit({ 'shop/migrations/0002_stock.py': '' })
+  const refused: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
+  const order = refused instanceof MendableError ? refused.order.instruction : expect.fail(String(refused))
+  expect(order).toContain('тоже добавили миграции: shop/migrations.')
+  copy.git(...(/git (merge \w+)/.exec(order)?.[1]?.split(' ') ?? []))
+  copy.commit({ 'shop/migrations/0003_merge.py': '' })
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect(project.has('shop/migrations/0003_merge.py')).toBe(true)
+})
+
 test.each([
   ['folders', ['--cone', 'web']],
   ['patterns', ['--no-cone', '/web/']],

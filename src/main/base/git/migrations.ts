@@ -1,0 +1,23 @@
+// Migrations of Alembic and Django. Each names the one that it goes on from, and a database refuses two that go on from the same.
+import { posix } from 'node:path'
+import { gitList } from './runner.ts'
+
+const PLACES = ['versions', 'migrations'].map((folder) => `:(glob)**/${folder}/*.py`)
+
+/** The folders to which both branches have added migrations since they parted: git joins such without a conflict. */
+export async function partedMigrations(dir: string, one: string, other: string): Promise<string[]> {
+  const addedTo = (branch: string, since: string) => {
+    const which = ['--name-only', '--no-renames', '--no-relative', '--diff-filter=A', '-z', `${since}...${branch}`]
+    // It fails where they have no commit in common.
+    return gitList(dir, ['--no-literal-pathspecs', 'diff', ...which, '--', ...PLACES]).catch((): string[] => [])
+  }
+  const [ours, theirs] = await Promise.all([addedTo(one, other), addedTo(other, one)])
+  const foldersOf = (files: string[], known: string[]) =>
+    files.filter((file) => !known.includes(file)).map((file) => posix.dirname(file))
+  const folders = new Set(foldersOf(theirs, ours))
+  return [...new Set(foldersOf(ours, theirs))].filter((folder) => folders.has(folder))
+}
+
+/** For agents. */
+export const HOW_TO_JOIN_MIGRATIONS =
+  'Alembic: alembic merge heads; Django: manage.py makemigrations --merge --noinput; если они меняют одно и то же, сначала согласуй их'
