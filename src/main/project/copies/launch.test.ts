@@ -84,7 +84,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
   })
   initRepo(main.path('../api'), {
     'orders/pom.xml': '<artifactId>testcontainers</artifactId> flyway',
-    'mail/package.json': '{"dependencies":{"node-cron":"4"}}',
+    'mail/package.json': '{"dependencies":{"node-cron":"4","telegraf":"4"}}',
   })
   main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', main.path('../api'))
   main.commit({})
@@ -99,6 +99,7 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'TOX_PARALLEL_ENV=p-',
     'при запуске сам меняет базу',
     'Задания по расписанию',
+    'тестовый токен',
     '~/.m2',
     'Testcontainers',
     'Платы на USB',

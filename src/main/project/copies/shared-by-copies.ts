@@ -102,6 +102,9 @@ const TIMERS = 'node-cron|node-schedule|nestjs/schedule|croner|apscheduler'
 /** With them an application may change its database whenever it starts: some drop the columns that its code doesn't know. */
 const MIGRATORS = 'entityframework|flyway|liquibase|typeorm|sequelize|mikro-orm'
 
+/** Packages of bots. A messenger gives each message to one program with the bot's token, or to all of them. */
+const BOTS = 'aiogram|telegram-?bot|telebot|telethon|pyrogram|telegraf|grammy|vkbottle|discord\\.(js|py)'
+
 /** Where projects list the packages that they need, and set up Playwright. */
 const LISTS = [
   'package.json',
@@ -113,6 +116,7 @@ const LISTS = [
   '.csproj',
   'go.mod',
   'requirements*.txt',
+  'Pipfile',
   'playwright*.config.*',
 ]
 
@@ -129,7 +133,8 @@ const TOOLS = `laravel/sail|${LINT_STAGED}|testcontainers|express|${MIGRATORS}|$
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
   const lists = LISTS.map((name) => `:/*${name}`)
-  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', `${TOOLS}|${TIMERS}`, '--', ...lists]
+  const names = [TOOLS, TIMERS, BOTS].join('|')
+  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', names, '--', ...lists]
   return runGit(copy, args).catch(() => '') // git fails where it finds none
 }
 
@@ -185,6 +190,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ),
     new RegExp(TIMERS, 'i').test(tools) &&
       '- Задания по расписанию, которые приложение запускает само, на время проверки отключай: иначе они сработают и у тебя, и у пользователя, а почта и платежи в .env настоящие.',
+    new RegExp(BOTS, 'i').test(tools) &&
+      '- Без просьбы не запускай бота с токеном из .env, в том числе через docker compose up (называй в нём только нужные службы): сообщения людей получит твой код. Обработчики проверяй тестами, а для живой пробы попроси у пользователя тестовый токен.',
     '- Аккаунт, проект и кластер в gh, gcloud, kubectl и т.п. и версия PHP в valet — одни на весь компьютер: не переключай их, а называй в самой команде (--project, --context).',
     ifHas(
       'shopify',
