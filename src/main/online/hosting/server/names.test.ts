@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { expect, it } from 'vitest'
 import { isSecretFile } from '#shared/secrets'
 import { skipReason } from '../project/ignore.ts'
@@ -98,6 +99,19 @@ it.skipIf(!hasPython)('a bot that also runs elsewhere is not simply told as star
   const log = 'logs_tail=lambda name: "Conflict: terminated by other getUpdates request; make sure that…"'
   const start = 'start_ready({"name": "a", "port": 1}, "r", "worker")'
   expect(callScript([`globals().update(${started}, ${log})`, start])[1]).toContain('работает и в другом месте')
+})
+
+it.skipIf(!hasPython)('a Django site that goes on with its old tables is not simply told as published', () => {
+  const begin = String(callScript(['MIGRATE'])[0])
+  const told = (program: string) => {
+    const { stdout } = spawnSync('/bin/sh', ['-c', `python() { ${program}; }; ${begin}echo begun`], {
+      encoding: 'utf8',
+    })
+    const started = 'start_container=lambda *args: "", wait_ready=lambda *args: ("web", 1, "")'
+    const start = 'start_ready({"name": "a", "port": 1}, "r", "web")'
+    return callScript([`globals().update(${started}, logs_tail=lambda name: ${JSON.stringify(stdout)})`, start])[1]
+  }
+  expect([told('false'), told('true')]).toEqual([expect.stringContaining('Миграции Django не выполнились'), ''])
 })
 
 it.skipIf(!hasPython)('a site that has answered once and then crashes is not simply told as published', () => {

@@ -283,7 +283,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     },
     {
       dockerfile: expect.stringMatching(
-        /^ENV DJANGO_SETTINGS_MODULE=shop\.settings\nRUN printf .* >> shop\/settings\/__init__\.py\n[\s\S]*\bcollectstatic [\s\S]*"python manage\.py migrate --noinput; exec gunicorn /m,
+        /^ENV DJANGO_SETTINGS_MODULE=shop\.settings\nRUN printf .* >> shop\/settings\/__init__\.py\n[\s\S]*\bcollectstatic [\s\S]*"python manage\.py migrate --noinput \|\| echo '[^']+'; exec gunicorn /m,
       ),
     },
   ],

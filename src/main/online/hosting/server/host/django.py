@@ -57,7 +57,9 @@ def for_server(settings):
 for_server(globals())
 '''
 
-MIGRATE = "python manage.py migrate --noinput; "
+# A site without its database may still show something, so that it starts all the same.
+NOT_UPDATED = "Миграции Django не выполнились"
+MIGRATE = "python manage.py migrate --noinput || echo '{}'; ".format(NOT_UPDATED)
 # Its own settings may need what only the server has, and the application then works without.
 COLLECT = "python manage.py collectstatic --noinput || true"
 

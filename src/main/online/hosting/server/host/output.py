@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 33
+VERSION = 34
 
 writing = threading.Lock()
 

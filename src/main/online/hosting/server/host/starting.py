@@ -8,6 +8,7 @@ import time
 from .apps import container_name
 from .commands import ok, run
 from .containers import LOG_OPTIONS, NETWORK, containers, inner_address, inspect, logs_tail, remove_container
+from .django import NOT_UPDATED
 from .output import Failure, reader_left, say
 from .proxy import apply_routes, default_host
 from .state import APPS, app_path, config, find_app, save_app
@@ -37,6 +38,9 @@ RIVAL = "terminated by other getUpdates"
 RIVAL_NOTICE = (
     "Этот бот работает и в другом месте, например на вашем компьютере: сообщения достаются то одному, то другому."
     " Остановите его там."
+)
+NOT_UPDATED_NOTICE = (
+    NOT_UPDATED + ": новая версия может не найти в базе своих таблиц и полей. Причина в журнале приложения."
 )
 
 
@@ -231,9 +235,9 @@ def start_ready(record, release, kind):
         record["port"] = port
         found, port, notice = wait_ready(record, start_container(record, release), "web")
     record.update(kind=found, port=port)
-    if found == "worker" and RIVAL in logs_tail(container_name(record["name"], release)):
-        return " ".join(filter(None, [notice, RIVAL_NOTICE]))
-    return notice
+    log = logs_tail(container_name(record["name"], release))
+    rival = RIVAL_NOTICE if found == "worker" and RIVAL in log else ""
+    return " ".join(filter(None, [notice, rival, NOT_UPDATED_NOTICE if NOT_UPDATED in log else ""]))
 
 
 def known_kind(record):
