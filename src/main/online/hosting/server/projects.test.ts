@@ -152,6 +152,31 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'package.json': content, ...migrations },
     { notice: '' },
   ]),
+  ...(
+    [
+      { 'requirements.txt': 'aiogram', 'bot.py': 'x', 'tests/conftest.py': 'command.upgrade(config, "head")' },
+      { Dockerfile: 'RUN pip install --upgrade pip\nCMD ["python", "bot.py"]', 'bot.py': 'x' },
+    ] as Files[]
+  ).map((files): [string, Files, Record<string, unknown>] => [
+    `Alembic that nothing carries out beside ${Object.keys(files)}`,
+    { 'alembic.ini': '', 'migrations/versions/1_a.py': 'def upgrade():\n    pass\n', ...files },
+    { notice: expect.stringMatching(/миграции Alembic не выполняются.* «alembic upgrade head &&»/) },
+  ]),
+  ...(
+    [
+      { 'requirements.txt': '', 'yelto.json': { start: 'alembic upgrade head && python bot.py' } },
+      {
+        'requirements.txt': '',
+        'bot.py': 'x',
+        'app/db.py': 'command.upgrade(\n    Config("alembic.ini"),\n    "head",\n)',
+      },
+      { Dockerfile: 'ENTRYPOINT ["/start.sh"]', 'start.sh': 'alembic upgrade head\nexec python bot.py' },
+    ] as Files[]
+  ).map((files): [string, Files, Record<string, unknown>] => [
+    `Alembic in ${JSON.stringify(files)}`,
+    { 'alembic.ini': '', ...files },
+    { notice: '' },
+  ]),
   [
     'tests are none',
     { 'package.json': { scripts: { ...vite.scripts, start: 'vitest' } } },

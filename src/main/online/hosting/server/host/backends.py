@@ -6,7 +6,7 @@ import re
 
 from .named import CODE_RE, PAGE_RE, SERVER, named_by_pages
 from .output import Failure
-from .projects import BOT_NODE, PYTHON_NEEDS, WEB_NODE, members, read_package, read_text
+from .projects import BOT_NODE, PYTHON_NEEDS, WEB_NODE, files_below, members, read_package, read_text
 
 # A page may load such a file, and then it names it. Visitors are given an install.sh to run it on their own computers.
 BACKEND_RE = re.compile(
@@ -21,15 +21,6 @@ SAMPLES = ("examples", "example", "docs", "demo", "tests", "test", "public", "st
 # These only answer requests. Other packages of WEB_NODE may make the pages of a site.
 SERVER_NODE = {"express", "fastify", "koa", "hono", "@nestjs/core", "socket.io", "polka"}
 SERVER_PYTHON_RE = re.compile(r"(?i)\b(?:fastapi|flask|django|aiohttp|uvicorn|gunicorn)\b")
-
-
-def files_below(folder):
-    """Without hidden files and installed packages, which no visitor gets."""
-    found = []
-    for place, folders, names in os.walk(folder):
-        folders[:] = [name for name in folders if name[0] != "." and name != "node_modules"]
-        found += [os.path.relpath(os.path.join(place, name), folder) for name in names if name[0] != "."]
-    return found
 
 
 def lies_below(path, places):

@@ -93,9 +93,12 @@ INSTALL_PYPROJECT = (
 # A script of the shell may migrate without saying so.
 MIGRATES_RE = re.compile(r"migrat|\bdb[ :]|deploy|\.sh\b")
 NOT_MIGRATED = (
-    "При запуске миграции Prisma не выполняются: новая версия может не найти в базе своих таблиц и полей. Выполните их"
-    " сейчас, а чтобы дальше это делалось само, начните команду запуска (start) с «npx prisma migrate deploy &&»."
+    "При запуске миграции {} не выполняются: новая версия может не найти в базе своих таблиц и полей. Выполните их"
+    " сейчас, а чтобы дальше это делалось само, начните команду запуска ({}) с «{} &&»."
 )
+# In a command, or in a program that calls Alembic itself.
+UPGRADES_RE = re.compile(r"(?s)\bupgrade\b.{0,80}\bheads?\b|\bdb upgrade\b|\bflask_migrate import[^\n]*\bupgrade\b")
+TESTS_RE = re.compile(r"(?:^|/)(?:tests?/|test_|conftest)")
 
 # More than any file holds that a person wrote.
 LONGEST_FILE = 400_000
@@ -113,6 +116,15 @@ def read_text(folder, name):
 
 def has(folder, *names):
     return any(os.path.isfile(os.path.join(folder, name)) for name in names)
+
+
+def files_below(folder):
+    """Without hidden files and installed packages, which no visitor gets."""
+    found = []
+    for place, folders, names in os.walk(folder):
+        folders[:] = [name for name in folders if name[0] != "." and name != "node_modules"]
+        found += [os.path.relpath(os.path.join(place, name), folder) for name in names if name[0] != "."]
+    return found
 
 
 def invalid(message):
@@ -220,7 +232,8 @@ def detect(folder, wishes):
 def docker_plan(folder, wishes):
     if not has(folder, "Dockerfile"):
         raise Failure("NO_DOCKERFILE", "type=docker, но Dockerfile в проекте нет")
-    exposed = re.search(r"(?im)^[ \t]*EXPOSE[ \t]+([0-9]{1,5})", read_text(folder, "Dockerfile"))
+    dockerfile = read_text(folder, "Dockerfile")
+    exposed = re.search(r"(?im)^[ \t]*EXPOSE[ \t]+([0-9]{1,5})", dockerfile)
     port = int(exposed.group(1)) if exposed else 0
     kind = "web" if "port" in wishes else "auto"
     return {
@@ -228,6 +241,7 @@ def docker_plan(folder, wishes):
         "kind": kind if wishes.get("type", "docker") == "docker" else wishes["type"],
         "port": wishes.get("port") or (port if 1 <= port <= 65535 else 3000),
         "dockerfile": None,
+        "notice": told_alembic(folder, dockerfile, "CMD"),
     }
 
 
@@ -333,10 +347,22 @@ def with_scripts(commands, scripts):
         text = " ".join([text, *(str(left.pop(name)) for name in named)])
 
 
-def lacks_migrations(folder, commands, scripts):
-    """Visitors would get a version whose tables are not there yet. Other tools than Prisma can also migrate from within."""
+def told_prisma(folder, commands, scripts):
+    """Visitors would get a version whose tables are not there yet."""
     is_prisma = has(folder, "prisma/migrations/migration_lock.toml")
-    return is_prisma and not MIGRATES_RE.search(with_scripts(commands, scripts))
+    if not is_prisma or MIGRATES_RE.search(with_scripts(commands, scripts)):
+        return ""
+    return NOT_MIGRATED.format("Prisma", "start", "npx prisma migrate deploy")
+
+
+def told_alembic(folder, dockerfile, place):
+    """The same for programs in Python, which may also migrate from within."""
+    if not has(folder, "alembic.ini") or UPGRADES_RE.search(dockerfile):
+        return ""
+    own = [path for path in files_below(folder) if path.endswith((".py", ".sh")) and not TESTS_RE.search(path)]
+    if any(UPGRADES_RE.search(read_text(folder, path)) for path in own):
+        return ""
+    return NOT_MIGRATED.format("Alembic", place, "alembic upgrade head")
 
 
 def node_plan(folder, wishes, package):
@@ -381,7 +407,7 @@ def node_plan(folder, wishes, package):
         "kind": node_kind(wishes, package),
         "port": wishes.get("port", 3000),
         "dockerfile": "\n".join(lines),
-        "notice": NOT_MIGRATED if lacks_migrations(folder, [install, build or "", start], scripts) else "",
+        "notice": told_prisma(folder, [install, build or "", start], scripts),
     }
 
 
@@ -510,9 +536,12 @@ def python_plan(folder, wishes):
         lines += fit_settings(*django)
     for command in filter(None, (wishes.get("build"), COLLECT if django else "")):
         lines += [BUILD_VARIABLES + "RUN " + command]
+    lines += [start_line(start, MIGRATE if django and not wishes.get("start") else ""), ""]
+    dockerfile = "\n".join(lines)
     return {
         "runtime": "python",
         "kind": kind,
         "port": wishes.get("port", 8000),
-        "dockerfile": "\n".join(lines + [start_line(start, MIGRATE if django and not wishes.get("start") else ""), ""]),
+        "dockerfile": dockerfile,
+        "notice": told_alembic(folder, dockerfile, "start в yelto.json"),
     }
