@@ -293,6 +293,25 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { Pipfile: '', Procfile: 'release: x\nworker:  python w.py ' },
     { kind: 'worker', dockerfile: start('python w.py') },
   ],
+  ...(
+    [
+      [{ Procfile: 'release: x\nweb: gunicorn a:b\nworker: celery -A a worker' }, 'celery -A a worker'],
+      [{ 'main.py': api('app'), 'bot.py': `import telebot\nbot.infinity_polling()\n` }, 'python bot.py'],
+    ] as const
+  ).map(([files, idle]): [string, Files, Record<string, unknown>] => [
+    `one program beside ${idle}`,
+    { 'requirements.txt': '', ...files },
+    { kind: 'web', notice: expect.stringContaining(`не работают: ${idle}. `) },
+  ]),
+  [
+    'a site that starts its bot itself',
+    {
+      'requirements.txt': '',
+      'main.py': `from bot import begin\n${api('app')}`,
+      'bot.py': `import telebot\nif __name__ == '__main__':\n    bot.infinity_polling()\n`,
+    },
+    { kind: 'web', notice: '' },
+  ],
   [
     'Django',
     { Pipfile: '', 'manage.py': '', 'shop/wsgi.py': '' },

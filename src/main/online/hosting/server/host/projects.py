@@ -52,6 +52,12 @@ BOT_WAITS = re.compile(r"polling|(?:bot|client)\.run\(")
 BOT_BEGINS = re.compile(r"polling|Thread\(|(?:asyncio|bot|client)\.run\(")
 BEGINS_AT_ONCE = re.compile(r"(?m)^(?:while True|[\w.]*polling\(|[\w.]+\.run\()")
 
+IMPORTS_BOT_RE = re.compile(r"(?m)^[ \t]*(?:from|import)[ \t]+bot\b")
+NOT_STARTED = (
+    "Из программ проекта запущена одна, а эти не работают: {}. Опубликуйте их отдельно, каждую под своим именем и с её"
+    " командой в поле start в yelto.json."
+)
+
 # Where a program in Python names its packages.
 PYTHON_NEEDS = ("requirements.txt", "pyproject.toml", "Pipfile")
 STARTS_PYTHON = re.compile(r"\s*(?:\w+=\S*\s+)*(?:python|gunicorn|uvicorn|hypercorn|daphne|flask|fastapi|streamlit)")
@@ -442,6 +448,16 @@ def begins_bot(text):
     return begins and names_bot(text) and BOT_WAITS.search(text)
 
 
+def told_idle(folder, start):
+    """A project may have several programs, such as a site and its bot, and here only one of them runs."""
+    idle = re.findall(r"(?m)^(?!release:)[\w-]+:[ \t]*(.*\S)", read_text(folder, "Procfile"))
+    if not idle and begins_bot(read_text(folder, "bot.py")):
+        others = (read_text(folder, name) for name in os.listdir(folder) if name.endswith(".py"))
+        idle = [] if any(map(IMPORTS_BOT_RE.search, others)) else ["python bot.py"]
+    idle = [command for command in idle if command != start]
+    return NOT_STARTED.format(", ".join(idle)) if idle else ""
+
+
 def framework_of(folder, text):
     """The one in which a function makes the application, perhaps in another file."""
     needs = (read_text(folder, name) for name in PYTHON_NEEDS)
@@ -538,10 +554,13 @@ def python_plan(folder, wishes):
         lines += [BUILD_VARIABLES + "RUN " + command]
     lines += [start_line(start, MIGRATE if django and not wishes.get("start") else ""), ""]
     dockerfile = "\n".join(lines)
+    notices = [told_alembic(folder, dockerfile, "start в yelto.json")]
+    if not wishes.get("start"):
+        notices += [told_idle(folder, start)]
     return {
         "runtime": "python",
         "kind": kind,
         "port": wishes.get("port", 8000),
         "dockerfile": dockerfile,
-        "notice": told_alembic(folder, dockerfile, "start в yelto.json"),
+        "notice": " ".join(filter(None, notices)),
     }
