@@ -77,6 +77,11 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'NODE_OPTIONS="--no-warnings --x" vite',
     'export NODE_OPTIONS="--no-warnings; --x" && react-scripts start',
     'npm run build && npm run dev',
+    'npx @11ty/eleventy --serve --quiet',
+    'hugo -D server',
+    'gulp',
+    'npx grunt serve',
+    'browser-sync start --server src',
   ].map((command): (typeof CASES)[number] => [
     `one behind ${command}`,
     { 'package.json': { scripts: { start: command, dev: 'vite --host', build: 'vite build' } } },
@@ -94,6 +99,36 @@ const CASES: [string, Files, Record<string, unknown>][] = [
       { runtime: 'node' },
     ],
   ),
+  ...(
+    [
+      ['lite-server', { dev: 'npm start' }],
+      ['concurrently "npm:styles" "npm:show"', { styles: 'sass -w a b', show: 'live-server .' }],
+      ['gulp watch', {}],
+    ] as const
+  ).map(([command, others]): (typeof CASES)[number] => [
+    `a page that its developer looks at by ${command}`,
+    {
+      'package.json': { main: 'gulpfile.js', scripts: { start: command, ...others } },
+      'gulpfile.js': '',
+      'index.html': '',
+    },
+    { runtime: 'static', build: null, root: '' },
+  ]),
+  [
+    'pages that nobody can build, but only their developer look at',
+    { 'package.json': { scripts: { start: 'gulp' } }, 'src/index.html': '' },
+    { code: 'NO_ENTRY', message: expect.stringContaining('"build"') },
+  ],
+  [
+    'a server that is started by gulp',
+    { 'package.json': { scripts: { start: 'gulp', build: 'gulp build' }, dependencies: { express: '5' } } },
+    { runtime: 'node', dockerfile: start('npm start') },
+  ],
+  [
+    'a server whose pages gulp builds first',
+    { 'package.json': { scripts: { start: 'gulp build && node server.js', build: 'gulp build' } } },
+    { runtime: 'node', dockerfile: start('npm start') },
+  ],
   [
     'pages that Next.js exports, and then refuses to serve',
     { 'package.json': next, 'next.config.ts': `const nextConfig: NextConfig = {\n  output: 'export',\n}` },
@@ -420,6 +455,11 @@ it.skipIf(!hasPython)('a page that was built for another address is found out', 
     ['repo/a.js', 'repo/b.css'],
     [],
   ])
+})
+
+it.skipIf(!hasPython)('the pages of a site are found where Eleventy builds them too', () => {
+  const project = write(join(folder, 'eleventy'), { '_site/index.html': '', 'public/style.css': '' })
+  expect(callScript([`output_folder(${JSON.stringify(project)})`])).toEqual(['_site'])
 })
 
 it.skipIf(!hasPython)('the build of a site is told of no test server, on which a mere warning would end it', () => {

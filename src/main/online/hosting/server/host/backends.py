@@ -6,7 +6,7 @@ import re
 
 from .named import CODE_RE, PAGE_RE, SERVER, named_by_pages
 from .output import Failure
-from .projects import BOT_NODE, PYTHON_NEEDS, WEB_NODE, files_below, members, read_package, read_text
+from .projects import BOT_NODE, PYTHON_NEEDS, SERVER_NODE, WEB_NODE, files_below, members, read_package, read_text
 
 # A page may load such a file, and then it names it. Visitors are given an install.sh to run it on their own computers.
 BACKEND_RE = re.compile(
@@ -18,8 +18,6 @@ FUNCTIONS = ("api", "netlify/functions")
 FUNCTION_RE = re.compile(r"\(\s*_?(?:req|request|event)\b")
 # Nobody expects the programs in them to run with the site: samples, and what visitors download.
 SAMPLES = ("examples", "example", "docs", "demo", "tests", "test", "public", "static", "dist", "build", "out")
-# These only answer requests. Other packages of WEB_NODE may make the pages of a site.
-SERVER_NODE = {"express", "fastify", "koa", "hono", "@nestjs/core", "socket.io", "polka"}
 SERVER_PYTHON_RE = re.compile(r"(?i)\b(?:fastapi|flask|django|aiohttp|uvicorn|gunicorn)\b")
 
 

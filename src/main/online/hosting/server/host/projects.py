@@ -29,12 +29,20 @@ WEB_NODE = {
     "h3",
     "polka",
 }
+# These only answer requests. Other packages of WEB_NODE may make the pages of a site.
+SERVER_NODE = {"express", "fastify", "koa", "hono", "@nestjs/core", "socket.io", "polka"}
+BEFORE_COMMAND = r"\s*(?:(?:cross-env|npx)\s+|\w+=\S*\s+)*"
 DEV_SERVER_RE = re.compile(
-    r"\s*(?:(?:cross-env|npx)\s+|\w+=\S*\s+)*"
-    r"(?:(?:vite|parcel|webpack-dev-server)(?:\s|$)"
+    BEFORE_COMMAND + r"(?:(?:vite|parcel|webpack-dev-server)(?:\s|$)"
     r"|(?:react-scripts|craco|react-app-rewired|docusaurus)(?:\s+--\S+)* start"
-    r"|(?:vue-cli-service|webpack|ng) serve|astro dev|gatsby develop)"
+    r"|(?:vue-cli-service|webpack|ng) serve|(?:astro|vitepress|vuepress) dev|gatsby develop"
+    r"|(?:@11ty/)?eleventy\s.*--serve|hugo\s(?:.*\s)?serve)"
 )
+# The first two contain BrowserSync: what one visitor types and presses, it repeats in the pages of all others.
+PREVIEW_RE = re.compile(r"\b(?:browser-sync|lite-server|live-server)(?![\w.-])")
+# For a site they mostly start BrowserSync too.
+TASKS_RE = re.compile(BEFORE_COMMAND + r"(?:gulp|grunt)(?:\s|$)")
+TOOL_SETTINGS_RE = re.compile(r"(?i)\.config\.|gulpfile|gruntfile")
 QUOTED_RE = re.compile(r""""(?:\\.|[^"\\])*"|'[^']*'""")
 OTHER_SCRIPT_RE = re.compile(r"\s*(?:npm|pnpm|yarn)(?:\s+run)?\s+([\w:-]+)\s*")
 # Next.js refuses to serve pages that it has exported.
@@ -192,6 +200,10 @@ ONLY_IN_DOCKER = (
     (("composer.json", "public/index.php"), PHP_ADVICE),
     (("Gemfile", "config.ru"), RUBY_ADVICE),
 )
+ONLY_PREVIEW = (
+    'Скрипт "start" запускает сервер для разработки, посетителям его показывать нельзя. Добавьте в package.json скрипт'
+    ' "build", который собирает сайт, или опубликуйте папку с уже собранным'
+)
 # What a project lacks that has such files and is still not recognised.
 MISSING = {
     ".py": "В проекте на Python нет requirements.txt, и сервер не знает, какие пакеты ставить."
@@ -301,11 +313,27 @@ def last_command(script):
     return plain if re.search("(?<!&)&(?!&)", plain) else re.split("&&|;", plain)[-1]
 
 
-def serves_no_visitors(folder, scripts):
-    """Whether the start script is of no use for a site that has been built."""
+def serving_command(scripts):
     start = last_command(scripts["start"])
     other = OTHER_SCRIPT_RE.fullmatch(start)
-    start = last_command(scripts.get(other.group(1), start)) if other else start
+    return last_command(scripts.get(other.group(1), start)) if other else start
+
+
+def only_previews(package):
+    """Whether the start script serves the pages to nobody but their developer."""
+    scripts = members(package, "scripts")
+    # With a server of its own, the project may start that in the same way.
+    if not scripts.get("start") or dependencies(package) & (SERVER_NODE | BOT_NODE):
+        return False
+    # It may run others side by side.
+    words = re.split(r"""npm:|[\s"'&;|]+""", str(scripts["start"]))
+    commands = words + [str(scripts[word]) for word in words if word in scripts]
+    return TASKS_RE.match(serving_command(scripts)) or any(map(PREVIEW_RE.search, commands))
+
+
+def serves_no_visitors(folder, scripts):
+    """Whether the start script is of no use for a site that has been built."""
+    start = serving_command(scripts)
     settings = (read_text(folder, "next.config" + ending) for ending in (".js", ".mjs", ".ts"))
     exports = NEXT_SERVER_RE.search(start) and any(map(NEXT_EXPORT_RE.search, settings))
     return exports or DEV_SERVER_RE.match(start)
@@ -315,7 +343,7 @@ def package_entry(folder, package):
     """The program that Node.js would start where no script says how."""
     main = package.get("main")
     # `npm init` names whatever script it finds, also a tool's settings.
-    candidates = [main] if isinstance(main, str) and ".config." not in main else []
+    candidates = [main] if isinstance(main, str) and not TOOL_SETTINGS_RE.search(main) else []
     candidates += ["server.js", "index.js", "app.js", "bot.js", "main.js"]
     return next((name for name in candidates if has(folder, name) and not runs_in_page(folder, name)), None)
 
@@ -376,7 +404,8 @@ def node_plan(folder, wishes, package):
     install = wishes.get("install") or node_install(folder)
     build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
     start = wishes.get("start")
-    if not start and scripts.get("start") and not (build and serves_no_visitors(folder, scripts)):
+    is_preview = not start and only_previews(package)
+    if not (start or is_preview) and scripts.get("start") and not (build and serves_no_visitors(folder, scripts)):
         watched = WATCHER_RE.fullmatch(str(scripts["start"]))
         # The watcher may have the program's variables in its settings, and yarn may keep packages where only it finds them.
         is_more = "prestart" in scripts or "nodemonConfig" in package or has(folder, "nodemon.json", "yarn.lock")
@@ -387,9 +416,12 @@ def node_plan(folder, wishes, package):
         entry = package_entry(folder, package)
         start = entry and "node " + shlex.quote(entry)
     # Its package holds only the developer's tools. One that is developed on a server of its own may need to be built.
-    is_page = has(folder, "index.html") and not scripts.get("dev") and node_kind(wishes, package) == "auto"
+    may_need_build = scripts.get("dev") and not is_preview
+    is_page = has(folder, "index.html") and not may_need_build and node_kind(wishes, package) == "auto"
     if not start and not wishes.get("type") and is_page:
         return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
+    if is_preview and not start:
+        raise Failure("NO_ENTRY", ONLY_PREVIEW)
     if not start:
         raise Failure(
             "NO_ENTRY",

@@ -18,7 +18,7 @@ from .variables import container_variables
 from .written import build_fills_disk, check_room
 
 NODE_IMAGE = "node:22-slim"
-BUILT_FOLDERS = ("dist", "build", "out")
+BUILT_FOLDERS = ("dist", "build", "out", "_site")
 # A server may have a page there too: one that Nuxt has made ahead, or one of the project's own that it sends.
 SHARED_FOLDERS = (".output/public", "public")
 # What Nuxt, SvelteKit and Astro make when the site needs a server.
