@@ -12,6 +12,8 @@ const OWN_KEYS = [
   /^(?:credentials|secrets?|service-account.*|client_secret.*|.*-firebase-adminsdk-.*)\.json$/,
   // By these, editors and Grunt send a site to its server.
   /^(?:sftp(?:-config)?\.json|\.ftp(?:config|pass))$/,
+  // With the logins of a site, as customers send them, and of everything, as browsers save them.
+  /(?:(?<![а-яё])(?:доступы|пароли)(?![а-яё])|^пароль(?![а-яё])|^(?:chrome )?passwords(?=\.)).*\.(?:txt|rtf|csv|xlsx?|ods|docx?|odt)$/,
   // As Amazon hands them out.
   /(?:_accesskeys|^rootkey)\.csv$/,
 ]

@@ -59,6 +59,10 @@ const FILES = {
     'sftp-config.json',
     '.ftpconfig',
     '.ftppass',
+    'доступы.txt',
+    'Логины и пароли от сайта.docx',
+    'Пароль_админки.txt',
+    'passwords.csv',
   ],
   hidden: [
     'serviceAccountKey.json',
@@ -72,7 +76,11 @@ const FILES = {
     'credentials.csv',
     'db-credentials.ini',
   ],
-  shown: ['manifest.json', 'data.json', 'tokens.json', 'tokenizer.json', 'id_rsa_notes.html', 'token.js', 'secret.png'],
+  shown: [
+    ...['manifest.json', 'data.json', 'tokens.json', 'tokenizer.json', 'id_rsa_notes.html', 'token.js', 'secret.png'],
+    // Templates of letters, lists for checks, and documents.
+    ...['password_reset_email.txt', 'common-passwords.txt', 'Восстановление пароля.docx', 'Доступы и роли.pdf'],
+  ],
 }
 
 it.skipIf(!hasPython)('whatever is kept out of git for its name, no visitor of a site reads either', () => {
