@@ -4,6 +4,7 @@ import { commitUnasked, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, newFor, noteGiven, takeUp } from './edits.ts'
+import { showSources } from './excludes.ts'
 import { copyLocation } from './pane-copy.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -732,6 +733,40 @@ test('git offers no packages that are installed later, unless the project has so
     'cases/node_modules/two/index.js',
     'lib/app.py',
   ])
+})
+
+test.each([
+  ['Hugo', 'hugo.toml', 'public'],
+  ['Eleventy', '.eleventy.js', '_site'],
+])(
+  'the pages that %s has built are nobody’s work, also in a project without a .gitignore',
+  async (_, settings, built) => {
+    const { main, app } = await openProject({ '.gitignore': '', [settings]: '' })
+    const page = `${built}/index.html`
+    main.write({ [page]: 'прежняя', 'about.md': 'правка' })
+    const copy = await app.launch('pane-a')
+    expect([copy.has(page), copy.read('about.md')]).toEqual([false, 'правка'])
+    copy.write({ [page]: 'агента', 'new.md': '' })
+    copy.git('add', '-A')
+    main.write({ [page]: 'новая' })
+    const { code, text } = await app.ask('pane-a', 'start')
+    expect([code, text.includes('не вошло')]).toEqual([0, false])
+    expect([main.read(page), main.has('new.md'), main.git('ls-files', built)]).toEqual(['новая', true, ''])
+    // Also between the steps in which the list of ignored files is written anew.
+    await showSources(main.root)
+    expect(main.git('status', '--porcelain', built)).toBe('')
+    expect(copy.git('status', '--porcelain')).toBe('')
+  },
+)
+
+test('sources in a folder that only Hugo would build are brought and released as any others', async () => {
+  const { main, app } = await openProject({ '.gitignore': '' })
+  main.write({ 'public/logo.svg': 'правка' })
+  const copy = await app.launch('pane-a')
+  expect(copy.read('public/logo.svg')).toBe('правка')
+  copy.write({ 'public/icon.svg': '' })
+  await app.ask('pane-a', 'start')
+  expect(main.git('ls-files', 'public')).toBe('public/icon.svg')
 })
 
 test('git offers nothing that .NET has built, also in a project without a .gitignore', async () => {

@@ -101,9 +101,9 @@ export const hidePrivate = (repo: string, left: readonly LeftOut[]): Promise<voi
 
 /** For whoever makes a copy of the project. Answers what else is loose there. */
 export async function hidePrivateIn(repo: string): Promise<Committable> {
+  await excludeGenerated(repo)
   const edits = await committable(repo)
   await hidePrivate(repo, edits.left)
-  await excludeGenerated(repo)
   return edits
 }
 

@@ -11,8 +11,10 @@ import {
 } from '#main/base/git'
 import { excludeFromGit, includeInGit, linesBelow } from '#main/project/files'
 import { isSecretFile } from '#shared/secrets'
+import { isOfHugo, OF_HUGO } from './contents/hugo.ts'
 
 const LOCAL_HEADING = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
+const GENERATED_HEADING = '# YeltoCode: что программы создают сами (пакеты, кеши, собранные сайты)'
 const LINKS_HEADING = '# YeltoCode: папки, подключённые ссылкой в копии окон'
 
 /** Matches this one path. A line end cannot be written in the file, so any character may stand in its place. */
@@ -39,16 +41,19 @@ export async function hiddenIn(checkout: string, paths: readonly string[]): Prom
  */
 const GENERATED = [
   '/**/.claude/worktrees',
+  '/**/_site', // as Eleventy and Jekyll build it
   ...['/**/node_modules', '/**/.venv', '/**/__pycache__', '/**/.DS_Store', '/**/.gocache', '/**/.gomodcache'],
   ...BESIDE_DATABASE.flatMap((part) => [`/**/*.db*${part}`, `/**/*.sqlite*${part}`]),
 ]
+
+const generatedIn = (repo: string) => [...GENERATED, ...OF_HUGO.filter((path) => isOfHugo(repo, path)).map(lineFor)]
 
 /**
  * An agent that installs packages in its copy says "add all" in the same turn: git has to ignore them before they are there.
  * A project that has some of them in its history decides about them itself.
  */
 export const excludeGenerated = (repo: string): Promise<void> =>
-  excludeFromGit(repo, GENERATED, LOCAL_HEADING, async (missing) => {
+  excludeFromGit(repo, generatedIn(repo), GENERATED_HEADING, async (missing) => {
     if (missing.length === 0) return missing
     const within = missing.map((line) => `:(top,glob)${line.slice(1)}/**`)
     const tracked = await gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])

@@ -8,6 +8,7 @@ import { contentOf } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { entryAt, ignoredEntries, ignoredPaths } from '../working-tree.ts'
 import { builtByDotnet, isBinOfDotnet, NOTES_OF_DOTNET } from './dotnet.ts'
+import { isOfHugo } from './hugo.ts'
 import { misnamedAmong } from './misnamed.ts'
 import { PNP_MAP } from './moved-paths.ts'
 import { isNativeProject, sourcesOfPods } from './native-projects.ts'
@@ -20,7 +21,7 @@ const MOST_ENTRIES = 5000
 /** Build outputs, caches and folders of tools: every copy makes its own. */
 const OUTPUTS = new Set(
   (
-    'dist out build release .next .nuxt .svelte-kit .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
+    'dist out build release _site .next .nuxt .svelte-kit .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
     '.pytest_cache .mypy_cache .ruff_cache .vite target .gradle .kotlin .cxx .expo .idea .vs logs log cache .dart_tool .gocache .gomodcache cmakefiles'
   ).split(' '),
 )
@@ -95,6 +96,7 @@ const OF_FRAMEWORKS: readonly (readonly [made: RegExp, project: string])[] = [
 ]
 
 const isOfFramework = (root: string, path: string): boolean =>
+  isOfHugo(root, path) ||
   OF_FRAMEWORKS.some(([made, project]) => {
     const [found, folder = ''] = made.exec(path) ?? []
     return found !== undefined && existsSync(join(root, folder, project))
