@@ -70,6 +70,25 @@ test.each([
   expect(recordsIn(file)).toEqual(['первая', 'вторая', 'третья'])
 })
 
+test.each(['new', 'tracked'])('the user keeps his DuckDB when an agent has run dbt on its own: %s', async (how) => {
+  // It begins with a checksum.
+  const databaseWith = (records: string) => `\x01\x02\x03\x04\x05\x06\x07\x08DUCK${records}`
+  const { main, app } = await openProject()
+  if (how === 'tracked') main.commit({ 'dev.duckdb': databaseWith('первая') })
+  const own = { 'dev.duckdb': databaseWith('первая, вторая'), 'dev.duckdb.wal': 'третья' }
+  main.write(own)
+  const copy = await app.launch('pane-a')
+  const readAll = ({ read }: Pick<typeof main, 'read'>) => Object.keys(own).map(read)
+  expect(readAll(copy)).toEqual(Object.values(own))
+
+  copy.write({ 'dev.duckdb': databaseWith('проба'), 'dev.duckdb.wal': 'ещё проба', 'a.txt': 'работа' })
+  copy.git('add', '-A')
+  copy.git('commit', '-qm', 'работа')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('остались прежними, с записями пользователя: dev.duckdb.')
+  expect([main.read('a.txt'), ...readAll(main)]).toEqual(['работа', ...Object.values(own)])
+})
+
 test('the database of a task takes no other’s place while records of the user’s lie beside that', async () => {
   const main = testRepo({ 'a.txt': '' })
   const file = main.path('shop.db')

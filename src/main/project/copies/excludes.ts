@@ -44,6 +44,7 @@ const GENERATED = [
   '/**/_site', // as Eleventy and Jekyll build it
   ...['/**/node_modules', '/**/.venv', '/**/__pycache__', '/**/.DS_Store', '/**/.gocache', '/**/.gomodcache'],
   ...BESIDE_DATABASE.flatMap((part) => [`/**/*.db*${part}`, `/**/*.sqlite*${part}`]),
+  ...['/**/*.ddb*.wal', '/**/*.duckdb*.wal'],
 ]
 
 const generatedIn = (repo: string) => [...GENERATED, ...OF_HUGO.filter((path) => isOfHugo(repo, path)).map(lineFor)]
