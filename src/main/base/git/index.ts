@@ -112,6 +112,7 @@ export {
 export {
   addWorktree,
   bringKeysOfGitCrypt,
+  CACHE_OF_DVC,
   foldersOfCommits,
   listWorktrees,
   programsIn,

@@ -341,15 +341,25 @@ export async function removeOwnCopy(repo: string, copy: string, force = false): 
   await removeCheckout(repo, copy, force)
 }
 
+/** Where the user hasn't told DVC another one, which all copies have anyway. Theirs is a link to the project's. */
+export const CACHE_OF_DVC = '.dvc/cache'
+
+/** Nothing for a copy with a cache of its own, nor where its agent has led the link elsewhere. */
+async function sharedCacheOf(copy: string, project: string): Promise<string[]> {
+  const places = [copy, project].map((dir) => realpath(join(dir, CACHE_OF_DVC)).catch(() => ''))
+  const [own, cache] = await Promise.all(places)
+  return own && own === cache ? [own] : []
+}
+
 /**
- * Where git writes for a commit in a task's copy: outside of the copy, so an agent's sandbox must be told. The project's
- * settings and hooks lie elsewhere. Nothing for other folders.
+ * Where git writes for a commit in a task's copy, and DVC for the data that belong to it: outside of the copy, so an agent's
+ * sandbox must be told. The project's settings and hooks lie elsewhere. Nothing for other folders.
  */
 export async function foldersOfCommits(copy: string): Promise<string[]> {
   const branch = await branchOf(copy).catch(() => '')
   if (!isTaskWorktree(copy, branch)) return []
   const common = await commonDirOf(copy)
-  const always = [await gitDirOf(copy), join(common, 'objects')]
+  const always = [await gitDirOf(copy), join(common, 'objects'), ...(await sharedCacheOf(copy, dirname(common)))]
   // There all branches lie together, also those that are no concern of the task.
   if (await isThere(tableIn(common))) return [...always, tableIn(common)]
   const refs = dirname(`refs/heads/${branch}`)

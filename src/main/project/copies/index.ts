@@ -1,4 +1,5 @@
 export { removeCompiled } from './contents/compiled.ts'
+export { shareCacheOfDvc } from './contents/dvc.ts'
 export { ignoredWork } from './contents/listing.ts'
 export { misnamedWork } from './contents/misnamed.ts'
 export { type TaskPackages, taskPackages } from './contents/task-packages.ts'

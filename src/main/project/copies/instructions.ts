@@ -17,7 +17,6 @@ import type { Launch } from '#main/programs/terminals'
 import { isRecord, onlyTexts, textOrEmpty } from '#shared/base'
 import { namesIn, platform } from '#shared/platform'
 import { passAnswerToClaude } from './claude-trust.ts'
-import { CACHE_OF_DVC } from './contents/dvc.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
 import { sharedByCopies } from './shared-by-copies.ts'
@@ -60,7 +59,7 @@ async function hasNeighbours(copy: string): Promise<boolean> {
  * room for, or not readable. `memory`: the project's notes, where git tracks them and changes come to the copy only by commits.
  */
 export const copyInstructions = async (
-  { cwd, repo, copy, branch, begunWithout, links }: PaneCopy,
+  { cwd, repo, copy, branch, begunWithout }: PaneCopy,
   leftOut: readonly string[],
   isNameless: boolean,
   memory?: string,
@@ -87,11 +86,6 @@ export const copyInstructions = async (
     ...(leftOut.length > 0
       ? [
           `- Не поместились в копию или закрыты от чтения и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их не меняй; зависимости установи в копии сам.`,
-        ]
-      : []),
-    ...(links.includes(join(copy, CACHE_OF_DVC))
-      ? [
-          '- Кэш DVC (.dvc/cache) общий с пользователем и другими копиями. Не чисти его ни через dvc gc, ни вручную: пропадут и их данные.',
         ]
       : []),
     ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),

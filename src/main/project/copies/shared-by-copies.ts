@@ -6,6 +6,7 @@ import { basename, dirname, join, relative, sep } from 'node:path'
 import { eachRecord, goWorkspaceFor, hooksDirOf, runGit } from '#main/base/git'
 import { isInside, namesIn, platform } from '#shared/platform'
 import { escapeRegExp } from '#shared/programs/settings'
+import { sharesCacheOfDvc } from './contents/dvc.ts'
 import { firebaseHints } from './firebase.ts'
 
 /** Of the project's version, for one command. On Windows nvm knows only one version at a time, for all projects. */
@@ -146,13 +147,14 @@ const isHidden = (folder: string) => /[\\/]\./.test(folder)
  * what stands for it here.
  */
 export async function sharedByCopies(name: string, project: string, copy: string): Promise<string> {
-  const [uses, tools, readBranch, firebase, compose, goWorkspace] = await Promise.all([
+  const [uses, tools, readBranch, firebase, compose, goWorkspace, sharesCache] = await Promise.all([
     signsIn(project, copy),
     toolsIn(copy),
     hooksReadBranch(project),
     firebaseHints(project, copy),
     composeAbove(project, copy),
     goWorkspaceFor(copy),
+    sharesCacheOfDvc(copy),
   ])
   const ifHas = (sign: Sign, text: string) => (uses(sign) ? text : '')
   const withWorker =
@@ -209,6 +211,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
       'python',
       '- Окружения вне проекта (conda, ~/.virtualenvs) тоже общие. Не ставь туда проект (pip install -e): это подменит код пользователя. Если он там уже стоит, импорт берёт код основной папки: запускай с PYTHONPATH на свой.',
     ),
+    sharesCache &&
+      '- Кэш DVC (.dvc/cache) общий с пользователем и другими копиями. Не чисти его ни через dvc gc, ни вручную: пропадут и их данные.',
     ifHas(
       'laravel',
       '- Тесты Laravel с RefreshDatabase удаляют все таблицы базы, которую видят, в том числе позже, когда их запустит пользователь или проверка задачи. Если ни phpunit.xml, ни .env.testing не называют тестовую базу, сначала впиши её в phpunit.xml, лучше sqlite :memory:. Если там другая, она общая: создай свою, запускай с DB_DATABASE=<её имя>, а потом удали её. Там, где база указана в phpunit.xml через <server …>, переменная не действует.',

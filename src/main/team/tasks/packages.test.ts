@@ -1,6 +1,7 @@
 import { readdirSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { foldersOfCommits } from '#main/base/git'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
 import { taskPackages } from '#main/project/copies'
 import { trees } from '#main/project/copies/testing'
@@ -40,6 +41,24 @@ test('a task begins with the packages that the user has installed since, and is 
   await agent.service.start(id)
   const { status, error } = await agent.until(id, isOver)
   expect([status, error, seen]).toEqual(['done', undefined, [true]])
+})
+
+test('what a task has trained with DVC is there for its check, and for the user once it is merged', async () => {
+  const model = '.dvc/cache/files/md5/model'
+  const project = taskProject({ '.dvc/config': '', '.dvc/.gitignore': '/config.local\n/tmp\n/cache\n' })
+  const agent = taskService(project, (copy) => {
+    copy.write({ [model]: 'веса' })
+    copy.commit({ 'dvc.lock': 'model' })
+  })
+  const commands = [`test -f ${model}`]
+  const { id } = await agent.service.create(taskInput(project.root, { quality: { ...quality, commands } }))
+  await agent.reaches(id, 'queued')
+  await agent.service.start(id)
+  const { status, error, workspace } = await agent.until(id, isOver)
+  expect([status, error, project.read(model)]).toEqual(['done', undefined, 'веса'])
+  expect(agent.prompts[0]).toContain('Кэш DVC (.dvc/cache) общий с пользователем')
+  // In Codex's sandbox too.
+  expect(await foldersOfCommits(workspace?.worktree ?? '')).toContain(project.path('.dvc/cache'))
 })
 
 test('what the user has installed for another branch is not brought to a task', async () => {

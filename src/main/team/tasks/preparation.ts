@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { bringInstalled } from '#main/project/copies'
+import { bringInstalled, shareCacheOfDvc } from '#main/project/copies'
 import { serialQueues } from '#shared/base'
 import { type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 import type { runQualityCommand } from './commands/command.ts'
@@ -12,11 +12,13 @@ import { inspectWorkspace } from './workspace/profile.ts'
 import { bringBackCopy, named, newFilesIn, restoreFiles } from './worktrees.ts'
 
 /** Never rejects: the agent can do much without them. */
-const bringTools = ({ root, worktree, sub = '' }: TaskWorkspace): Promise<boolean> =>
-  bringInstalled(join(root, sub), join(worktree, sub)).catch((error) => {
+async function bringTools({ root, worktree, sub = '' }: TaskWorkspace): Promise<boolean> {
+  await shareCacheOfDvc({ repo: root, copy: worktree })
+  return bringInstalled(join(root, sub), join(worktree, sub)).catch((error) => {
     console.warn(`[tasks] servers and skills for ${worktree}:`, error)
     return false
   })
+}
 
 /** Makes a fresh copy ready for the agent: private files, the project's set-up commands, and the chat. */
 export class CopyPreparation {

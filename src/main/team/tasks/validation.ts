@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { commonDirOf, gitFailure, untilCommitted, worktreesDirOf } from '#main/base/git'
-import { composeAbove, howToChooseNode, projectOf, ReleaseLocks, sketchOf } from '#main/project/copies'
+import { composeAbove, howToChooseNode, projectOf, ReleaseLocks, shareCacheOfDvc, sketchOf } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
 import { howToFreeQueue } from '#shared/project/git'
 import {
@@ -322,6 +322,7 @@ export class TaskValidation {
       const earlier = previousWorkspaces.map((copy) => copy.worktree)
       await copyWorkspaceFiles(workspace.worktree, worktree, profile, root, ...earlier)
     }
+    await shareCacheOfDvc({ repo: root, copy: worktree })
     // First the task's own copy: what its agent has installed there is what the check needs too.
     await this.packages.renew(run, 'checking')
     const bring = await this.packages.newFor(record, worktree, workspace.worktree)
