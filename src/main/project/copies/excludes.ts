@@ -37,11 +37,13 @@ export async function hiddenIn(checkout: string, paths: readonly string[]): Prom
 
 /**
  * Each appears as soon as somebody installs packages, runs the project or looks at it in Finder, as an agent's sandbox lets Go
- * write nowhere else, or as Claude Code gives a subagent a worktree. Nobody gives sources such a name, as `venv`.
+ * write nowhere else, as dbt notes a number for the user, or as Claude Code gives a subagent a worktree. Nobody gives sources such
+ * a name, as `venv`.
  */
 const GENERATED = [
   '/**/.claude/worktrees',
   '/**/_site', // as Eleventy and Jekyll build it
+  '/**/.user.yml',
   ...['/**/node_modules', '/**/.venv', '/**/__pycache__', '/**/.DS_Store', '/**/.gocache', '/**/.gomodcache'],
   ...BESIDE_DATABASE.flatMap((part) => [`/**/*.db*${part}`, `/**/*.sqlite*${part}`]),
   ...['/**/*.ddb*.wal', '/**/*.duckdb*.wal'],

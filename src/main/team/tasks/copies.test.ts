@@ -295,6 +295,15 @@ test('what a filter keeps out of git stays in the user’s files when a task is 
   expect(project.git('status', '--porcelain')).toBe('')
 })
 
+test('the number that dbt has noted on both sides stops no merge', async () => {
+  const project = taskProject({ 'profiles.yml': '' })
+  project.write({ '.user.yml': 'id: 1\n' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(workspace.worktree).commit({ '.user.yml': 'id: 2\n', 'model.sql': 'select 1' })
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect([project.read('model.sql'), project.read('.user.yml')]).toEqual(['select 1', 'id: 1\n'])
+})
+
 test('a merge in whose midst git was cut off leaves nothing in the project, and can be repeated', async () => {
   const { project, workspace, copy } = await taskCopy()
   copy.commit({ 'README.md': 'новое\n' })
