@@ -327,6 +327,16 @@ test.each([
   expect([filledIn, empty].map((text) => isHarmless(path, text))).toEqual([false, true])
 })
 
+test.each([
+  ['password: Zima2024', `password: "{{ env_var('DBT_PASSWORD') }}"`],
+  ['pass: "Zima2024"', 'pass: postgres\n      threads: 4'],
+  ['token: dapi0123456789', 'token: <token>\n      schema: analytics'],
+])('the profiles of dbt hold a secret once a password is written into them: %s', (filledIn, empty) => {
+  const profiles = [filledIn, empty].map((text) => `shop:\n  outputs:\n    prod:\n      user: etl\n      ${text}\n`)
+  expect(isSecretFile('dbt/profiles.yml')).toBe(true)
+  expect(profiles.map((text) => isHarmless('dbt/profiles.yml', text))).toEqual([false, true])
+})
+
 const GOOGLE = `AIza${x(35)}`
 
 test.each([
