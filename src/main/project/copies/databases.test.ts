@@ -106,6 +106,8 @@ test('the database of a task takes no other’s place while records of the user�
   serve(file, 'WAL', 'вторая')
   expect(main.git('status', '--porcelain')).toBe('')
   const commit = task.head()
-  await moveBesideUnknown(main.root, commit, () => runGit(main.root, ['merge', '-q', '--ff-only', commit]))
+  await moveBesideUnknown({ repo: main.root, copy: task.root }, commit, () =>
+    runGit(main.root, ['merge', '-q', '--ff-only', commit]),
+  )
   expect([main.head(), main.read('a.txt'), recordsIn(file)]).toEqual([commit, 'работа', ['первая', 'вторая']])
 })

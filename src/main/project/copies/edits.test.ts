@@ -819,11 +819,18 @@ process.stdin.on('data', (part) => (text += part)).on('end', () => {
       'train.ipynb': notebook(cell('a'), cell('новая'), cell('fit(x, 9)'), cell('c')),
       'app.conf': 'host = b\nport = 1\n',
     })
-    own.write({ 'notes/.keep': '' })
+    // The agent has run what it could.
+    own.write({
+      'train.ipynb': notebook(cell('a', 11), cell('новая', 12), cell('fit(x, 9)'), cell('c', 14)),
+      'notes/.keep': '',
+    })
     own.git('mv', 'old.ipynb', 'notes/new.ipynb')
 
     expect((await release()).inTheWay).toEqual([])
-    expect(main.read('train.ipynb')).toBe(notebook(cell(first, 1), cell('новая'), cell('fit(x, 9)', 2), cell('c', 3)))
+    // From the first new cell on the user's former results are none of this code.
+    expect(main.read('train.ipynb')).toBe(
+      notebook(cell(first, 1), cell('новая', 12), cell('fit(x, 9)', 2), cell('c', 14)),
+    )
     expect(main.read('app.conf')).toBe(conf.replace('host = a', 'host = b'))
     expect([main.has('old.ipynb'), main.read('notes/new.ipynb')]).toEqual([false, notebook(cell('x', 7), cell('y', 8))])
     expect(main.git('status', '--porcelain').trim()).toBe(edits === 'loose' ? 'M train.ipynb' : '')

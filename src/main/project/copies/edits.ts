@@ -705,11 +705,15 @@ export async function moveBeside(
  * For a step of git that stops at all loose edits by itself. It doesn't know of what a filter keeps from git, nor what belongs to
  * a database of the user's: both stay here. Answers the databases of which the new commits have others.
  */
-export async function moveBesideUnknown(repo: string, commit: string, move: () => Promise<unknown>): Promise<string[]> {
+export async function moveBesideUnknown(
+  { repo, copy }: Pick<Place, 'repo' | 'copy'>,
+  commit: string,
+  move: () => Promise<unknown>,
+): Promise<string[]> {
   const tip = await headOf(repo)
   const [coming, changed] = [await differences(repo, tip, commit), await changedSince(repo, tip)]
   const records = await ownRecordsAmong(repo, coming, changed)
-  const changes = await besideUnknown(repo, [tip, commit], coming, changed, records)
+  const changes = await besideUnknown({ repo, copy }, [tip, commit], coming, changed, records)
   if (changes.staged.coming.length === 0) await move()
   else await moveWith(repo, tip, commit, changes, move)
   return [...new Set([...records].filter((path) => coming.get(path)?.[1]).map(databaseOf))]
@@ -793,12 +797,13 @@ async function movedBetween(repo: string, from: string, to: string): Promise<[pa
 
 /** For the coming files that stay as they are, and those that git takes for unchanged without knowing all that is in them. */
 async function besideUnknown(
-  repo: string,
+  place: Pick<Place, 'repo' | 'copy'>,
   [tip, commit]: readonly [tip: string, commit: string],
   coming: Differences,
   changed: ReadonlySet<string>,
   records: ReadonlySet<string>,
 ): Promise<Changes> {
+  const { repo } = place
   const changes: Changes = { staged: { coming: [], moved: [], stayed: [] }, rewrites: [] }
   const inIndex = records.size > 0 ? await differing(repo, 'diff-index', '--cached', tip, '--') : new Map()
   for (const path of records) {
@@ -821,7 +826,7 @@ async function besideUnknown(
     // Git itself refuses to write over what stands there.
     if (isMoved && (await entryAt(join(repo, path)))) continue
     const own = await contentAt(join(repo, former))
-    const wanted = own && (await withUnknown(repo, path, own, [before, after]))
+    const wanted = own && (await withUnknown(place, path, own, [before, after]))
     if (!wanted) continue
     changes.staged.coming.push(indexEntry(commit, path, after))
     changes.staged.stayed.push(indexEntry(commit, path, isMoved ? '' : before))
@@ -893,7 +898,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     if (!isKept && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
-  const { rewrites, staged: beside } = await besideUnknown(repo, [tip, commit], coming, changed, records)
+  const { rewrites, staged: beside } = await besideUnknown(place, [tip, commit], coming, changed, records)
   staged.coming.push(...beside.coming)
   staged.stayed.push(...beside.stayed)
   staged.moved.push(...beside.moved)
@@ -904,7 +909,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
   for (const { version, standing, ...file } of toWrite) {
     const { path, own } = file
     const isPartlyKnown = own && standing && filtered.has(path)
-    const both = isPartlyKnown && (await withUnknown(repo, path, own, [standing, version]))
+    const both = isPartlyKnown && (await withUnknown(place, path, own, [standing, version]))
     rewrites.push({ ...file, wanted: both || (await contentOf(repo, path, version)) })
   }
   if (records.size > 0) way.databases = [...new Set([...records].map(databaseOf))]

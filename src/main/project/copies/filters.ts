@@ -35,23 +35,38 @@ function isFurther(former: Cell, cell: Cell): boolean {
   return before.size > 0 && [...before].filter((word) => now.has(word)).length >= before.size / 2
 }
 
-/** A notebook with the outputs of another one. As lines, cells are so much alike that git would give some to a wrong cell. */
-function withOutputs(own: Buffer, next: Buffer): Buffer | undefined {
+const codeIn = (content: Buffer | undefined): Cell[] =>
+  cellsIn(parsedOrNothing(content?.toString() ?? '')).filter(({ outputs }) => Array.isArray(outputs))
+const hasFailed = ({ outputs }: Cell) =>
+  listOrEmpty(outputs).some((output) => objectOrEmpty(output).output_type === 'error')
+
+/**
+ * A notebook with the outputs of another one. As lines, cells are so much alike that git would give some to a wrong cell. From the
+ * first cell with new code on those are of a former state: there what the agent has seen in its copy, `tried`, goes first.
+ */
+function withOutputs(own: Buffer, next: Buffer, tried?: Buffer): Buffer | undefined {
   const text = next.toString()
   const notebook = parsedOrNothing(text)
-  const left = new Set(cellsIn(parsedOrNothing(own.toString())).filter(({ outputs }) => Array.isArray(outputs)))
+  const left = new Set(codeIn(own))
   // Git knows the outputs of all others.
   const empty = new Set(cellsIn(notebook).filter(({ outputs }) => Array.isArray(outputs) && outputs.length === 0))
   if (left.size === 0 || empty.size === 0) return undefined
-  for (const isTwin of [isSame, isFurther]) {
-    for (const cell of empty) {
-      const twin = [...left].find((former) => isTwin(former, cell))
+  const give = (cells: readonly Cell[], from: Set<Cell>, isTwin: typeof isSame) => {
+    for (const cell of cells) {
+      const twin = [...from].find((former) => isTwin(former, cell))
       if (!twin) continue
-      left.delete(twin)
+      from.delete(twin)
       empty.delete(cell)
       Object.assign(cell, { outputs: twin.outputs, execution_count: twin.execution_count })
     }
   }
+  const cells = [...empty]
+  const known = new Set([...left].map(sourceOf))
+  const firstNew = cells.findIndex((cell) => !known.has(sourceOf(cell)))
+  // Without the user's data it may have failed there.
+  const run = codeIn(tried).filter((cell) => typeof cell.execution_count === 'number' && !hasFailed(cell))
+  if (firstNew >= 0) give(cells.slice(firstNew), new Set(run), isSame)
+  for (const isTwin of [isSame, isFurther]) give([...empty], left, isTwin)
   return Buffer.from(JSON.stringify(notebook, null, 1) + /\s*$/.exec(text)![0])
 }
 
@@ -60,14 +75,16 @@ function withOutputs(own: Buffer, next: Buffer): Buffer | undefined {
  * coming version holds: nobody could commit the rest. Nothing when git knows all of it.
  */
 export async function withUnknown(
-  repo: string,
+  { repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>,
   path: string,
   { bytes }: Content,
   [from, to]: readonly [from: Version, to: Version],
 ): Promise<Content | undefined> {
   const [known, next] = [await contentOf(repo, path, from), await contentOf(repo, path, to)]
   if (!known || !next || known.bytes.equals(bytes)) return undefined
-  const notebook = path.endsWith('.ipynb') ? withOutputs(bytes, next.bytes) : undefined
+  const notebook = path.endsWith('.ipynb')
+    ? withOutputs(bytes, next.bytes, (await contentAt(join(copy, path)))?.bytes)
+    : undefined
   return {
     ...next,
     bytes: notebook ?? (await joinedLines(repo, [bytes, known.bytes, next.bytes], '--theirs')) ?? next.bytes,

@@ -464,7 +464,7 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<Ac
     requireTarget(await standOf(project), candidate)
     const { commit } = candidate
     const databases = await keepTakenOut(project, { commit, origin: workspace.worktree }, () =>
-      moveBesideUnknown(project, commit, () => fastForward(project, commit)),
+      moveBesideUnknown({ repo: project, copy: workspace.worktree }, commit, () => fastForward(project, commit)),
     )
     // The merge stands whether or not the submodules follow it; git shows which don't.
     await fillSubmodules({ from: workspace.worktree, to: project, before: target.head }).catch((error) =>
