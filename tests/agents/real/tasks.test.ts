@@ -83,4 +83,6 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
   const checks = task.events.map(({ message }) => message).filter((message) => /^(?:OK|FAIL)/.test(message))
   expect([checks, task.fixAttempts]).toEqual([[`FAIL: ${CHECK}`, `OK: ${CHECK}`], 1])
   expect(git('ls-files').split('\n')).toEqual(['hello.txt', 'hint.txt', 'other.txt'])
+  // It may wait for a job of hours: Claude Code tells its model the longest time for a command.
+  if (engine === 'claude') expect(place.model.bodies[0]).toContain('max 86400000')
 })

@@ -229,16 +229,21 @@ test('agents of tasks and routines, and whom a teammate waits for, finish all th
   const { thread, say } = createTestManager()
   const limits = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, { answersTo: 'asker' }, {}].map(
     async (chat) => {
-      const { env, settingsFile = '/dev/null', providerConfig = {} } = (await say(await thread(chat))).config
+      const { config } = await say(await thread(chat))
+      const { env, settingsFile = '/dev/null', systemPromptFile, providerConfig = {} } = config
       const hasMonitor = !readFileSync(settingsFile, 'utf8').includes('Monitor')
-      return [env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, hasMonitor, providerConfig['features.goals']]
+      // A training or the like takes hours, and nothing would come of it later.
+      const mayWait = Number(env.BASH_MAX_TIMEOUT_MS) > 12 * 3_600_000
+      const isToldTo = readFileSync(systemPromptFile, 'utf8').includes('дождись в самом ходе')
+      const ofTurn = [env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, hasMonitor, providerConfig['features.goals']]
+      return [...ofTurn, mayWait, isToldTo]
     },
   )
   expect(await Promise.all(limits)).toEqual([
-    ['1', false, false],
-    ['1', false, false],
-    ['1', false, false],
-    [undefined, true, undefined],
+    ['1', false, false, true, true],
+    ['1', false, false, true, true],
+    ['1', false, false, true, true],
+    [undefined, true, undefined, false, false],
   ])
 })
 

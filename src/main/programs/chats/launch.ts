@@ -17,6 +17,8 @@ import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
 import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
 
 const DEFAULT_MEMORY_TOKENS = 4000
+/** Of itself Claude Code ends a command after ten minutes, and what it may not move to the background is lost. */
+const LONGEST_COMMAND_MS = 24 * 60 * 60_000
 
 /** The part of an engine's configuration that does not come from the chat's record. */
 type Surroundings = Omit<ChatEngineConfig, 'chatId' | 'cwd' | 'trusted' | 'onEvent'>
@@ -36,7 +38,7 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && context.memory.length - memory.length
-  const about = { kind, engine, readOnly, cwd, ...context }
+  const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), cwd, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []
@@ -107,6 +109,7 @@ export async function prepareLaunch(
     const keepsModel = engine === 'claude' && !meta.model && !meta.hadModel
     const model = keepsModel && sessionId && (await claudeModelToKeep(plan.env, { sessionId, cwd }))
     const env: NetPlan['env'] = {
+      ...(endsWithTurn && { BASH_MAX_TIMEOUT_MS: `${LONGEST_COMMAND_MS}` }),
       ...ownEnvironment(),
       ...(!trusted && { PATH: await pathOutsideProjects() }),
       ...plan.env,

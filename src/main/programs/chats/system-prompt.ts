@@ -49,11 +49,17 @@ function planRule({ engine, readOnly, agent }: SystemPromptInput): string | fals
   return `В режиме плана заверши ход готовым планом${toolOf(engine, 'ExitPlanMode')}; человек либо одобрит его, либо вернёт замечания.`
 }
 
+/** Claude Code ends a command after two minutes where the agent names no other time. */
+const awaitedRule = ({ engine, readOnly, isAwaited }: SystemPromptInput): string | false =>
+  Boolean(isAwaited && !readOnly) &&
+  `Твой результат забирают сразу после хода, а то, что ты оставил работать, завершают. Поэтому обучения, пересчёта и другого долгого дождись в самом ходе, сколько бы часов оно ни шло${engine === 'codex' ? '' : ' (время задай в timeout команды)'}.`
+
 const appRules = (input: SystemPromptInput) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
   'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
   `Если чего-то не хватает для решения — спроси с вариантами${toolOf(input.engine, 'AskUserQuestion')}, а не догадывайся.`,
   planRule(input),
+  awaitedRule(input),
   ROLES[input.kind],
 ]
 
@@ -88,6 +94,8 @@ interface SystemPromptInput extends Partial<AgentContext> {
   kind: ChatKind
   engine: ChatEngineId
   readOnly?: boolean
+  /** See `isAwaited`. */
+  isAwaited?: boolean
   cwd: string
   /** The date; empty for none. */
   today?: string
