@@ -47,8 +47,8 @@ export class LiveChats {
     private readonly settings: () => ChatSettings,
     private readonly onSleep: (chatId: string) => void,
     private readonly onEnd: (chatId: string) => void,
-    /** The user himself works with this chat's agent. */
-    private readonly isUsers: (chatId: string) => boolean,
+    /** What the chat's agent has left running in its program goes on until it ends, also when the program rests. */
+    private readonly keepsWork: (chatId: string) => Promise<boolean>,
   ) {}
 
   engineOf(chatId: string): ChatEngine | undefined {
@@ -194,8 +194,7 @@ export class LiveChats {
 
   private async sleepWithoutLoss(chatId: string) {
     const engine = this.engineOf(chatId)
-    // He may be looking at the site that it serves, or rely on what it has promised to do later.
-    if (this.isUsers(chatId) && (await leavesWork(engine))) return
+    if ((await leavesWork(engine)) && (await this.keepsWork(chatId))) return
     // A turn may have begun meanwhile.
     const rests = this.resting().some((other) => other.chatId === chatId)
     if (rests && this.engineOf(chatId) === engine) this.sleep(chatId)

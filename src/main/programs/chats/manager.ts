@@ -68,11 +68,14 @@ export class ChatManager {
       const status = this.get(chatId)?.status ?? 'idle'
       this.events.emitLocal(chatId, { type: 'status', status: isAtWork(status) ? 'idle' : status })
     }
-    const isOfUser = (chatId: string) => {
+    const keepsWork = async (chatId: string) => {
       const chat = this.get(chatId)
-      return chat !== undefined && isUsers(chat)
+      if (!chat) return false
+      // The user may be looking at the site that it serves, or rely on what it has promised to do later. A server that the agent
+      // of a task has left would only take the place of others, unlike its training.
+      return isUsers(chat) || Boolean((await platform.computingIn?.(chat.cwd).catch(() => []))?.length)
     }
-    this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId), isOfUser)
+    this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId), keepsWork)
     this.events = new EventPath(deps, this.records, this.live)
     this.delivery = new Delivery(deps, this.records, this.live, this.events)
   }

@@ -1,7 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
+import { platform } from '#shared/platform'
 import { reduceChatEvents } from '#shared/programs/chats'
 import type { AgentContext } from './teammate.ts'
 import { createDataFolder, createTestManager, FakeEngine, gate } from './testing.ts'
@@ -328,6 +329,22 @@ test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
   start(engine)
   await vi.advanceTimersByTimeAsync(20 * MINUTE)
   expect(engine.alive).toBe(true)
+})
+
+test('what the agent of a task or a routine has left running ends with its rest, unless that computes', async () => {
+  const computingIn = vi.spyOn(platform as Required<typeof platform>, 'computingIn')
+  onTestFinished(() => computingIn.mockRestore())
+  const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+  computingIn.mockResolvedValue([training])
+  const { thread, say } = createTestManager()
+  const engine = await say(await thread({ routineRunId: 'run' }))
+  engine.end()
+  leaveServer(engine)
+  await vi.advanceTimersByTimeAsync(20 * MINUTE)
+  expect(engine.alive).toBe(true)
+  computingIn.mockResolvedValue([])
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  expect(engine.alive).toBe(false)
 })
 
 test('a server that an agent has left running is not ended to make room for another chat', async () => {
