@@ -387,17 +387,18 @@ test('what works in a folder is found on macOS too', async () => {
   expect(await mac.programsIn?.('/work/copy')).toMatchObject([{ pid: 7, name: 'python3' }])
 })
 
-test.each([
+test.each<[what: string, row: string, computes: boolean, withNew?: boolean]>([
   ['a training', '7 181.5 02:10:00', true],
   ['a training, as a Russian Mac writes it', '7 99,1 00:45', true],
   ['a server', '7 1.2 1-02:10:00', false],
   ['an agent that starts', '7 130.0 00:04', false],
-])('what has computed for most of its time is told from what waits: %s', async (_, row, computes) => {
+  ['a training that starts', '7 130.0 00:04', true, true],
+])('what has computed for most of its time is told from what waits: %s', async (_, row, computes, withNew) => {
   const run = async (file: string, [first]: readonly string[]) => {
     if (file === 'lsof') return 'p7\nfcwd\nn/work/copy\n'
     return first === '-o' ? `    ${row}\n` : '7 1 7 -1 Ss ?? python3\n'
   }
-  expect(await createMacPlatform({ run }).computingIn?.('/work/copy')).toHaveLength(computes ? 1 : 0)
+  expect(await createMacPlatform({ run }).computingIn?.('/work/copy', withNew)).toHaveLength(computes ? 1 : 0)
 })
 
 test('an application that was started in an editor or tmux still ends what its own panes have left', () => {

@@ -139,9 +139,10 @@ export interface Platform {
   programsIn?(folder: string): Promise<RunningProcess[]>
   /**
    * Those of them that have computed for most of their time: they read their own code as they go, as a training does, while a
-   * server or an agent waits to be asked. Absent on Windows.
+   * server or an agent waits to be asked. `withNew`: those too that have just begun, which every program does by computing.
+   * Absent on Windows.
    */
-  computingIn?(folder: string): Promise<RunningProcess[]>
+  computingIn?(folder: string, withNew?: boolean): Promise<RunningProcess[]>
   processCommandLine(pid: number): Promise<string>
   /** Where the process works now; '' for one of another user. Absent on Windows. */
   workingFolder?(pid: number): Promise<string>

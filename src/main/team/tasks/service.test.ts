@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
@@ -81,6 +81,44 @@ test('a failed check goes back to the agent until the repairs are used up, and t
   expect(project.head()).toBe(before)
   expect((await service.afterChanges(input.id)).repairing).toEqual(new Set())
 })
+
+test.each([
+  ['waits for it', 3, 'done'],
+  ['may not go on by itself', 0, 'paused'],
+] as const)(
+  'what the agent has left computing is not ended by the merge, also where the agent %s',
+  async (_, maxFixAttempts, end) => {
+    const project = taskProject()
+    let job: ChildProcess | undefined
+    const { service, until, prompts } = taskService(project, (copy, prompt) => {
+      writesHello(copy, prompt)
+      if (prompt.includes('ещё работает: python3')) job?.kill()
+    })
+    const computingIn = vi.spyOn(platform as Required<typeof platform>, 'computingIn')
+    vi.useFakeTimers({ toFake: ['Date'] })
+    onTestFinished(() => {
+      computingIn.mockRestore()
+      vi.useRealTimers()
+      job?.kill()
+    })
+    computingIn.mockImplementation(async (folder) => {
+      const [{ chatId, workspace } = {}] = service.list()
+      const env = { ...process.env, YELTO_CHAT_ID: chatId }
+      job ??= spawn('sleep', ['600'], { env, stdio: 'ignore' })
+      vi.setSystemTime(Date.now() + 20_000)
+      const { pid = 0, killed } = job
+      const program = { pid, ppid: 1, group: pid, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+      return killed || folder !== workspace?.worktree ? [] : [program]
+    })
+    const checks = { ...quality('test -f hello.txt'), maxFixAttempts }
+    const { id } = await service.create(taskInput(project.root, { quality: checks }))
+    await service.start(id)
+    const task = await until(id, hasSettled)
+    expect([task.status, project.has('hello.txt'), job?.killed]).toEqual([end, end === 'done', end === 'done'])
+    expect(prompts).toHaveLength(end === 'done' ? 2 : 1)
+    if (end === 'paused') expect(messages(task).at(-1)).toContain('ещё работает: python3')
+  },
+)
 
 test('the agent finds the screenshots of a failed check until its turn has ended, also one that was cut off', async () => {
   const project = taskProject()

@@ -23,6 +23,7 @@ import { withCheckTurn } from './check-turn.ts'
 import type { runQualityCommand } from './commands/command.ts'
 import { enterOldContainer, runByCompose } from './commands/containers.ts'
 import { portsNamedIn, watchServers } from './commands/other-servers.ts'
+import { leftComputing } from './left-computing.ts'
 import { othersWorkIn } from './others-work.ts'
 import type { CopyPackages } from './packages.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'
@@ -127,6 +128,16 @@ const faultOfCommand = ({ command, output }: CommandResult, place: string): Faul
   message: 'Лимит исправлений исчерпан. Нужна помощь человека.',
 })
 
+/** Once the result is accepted, what the agent has left running is ended. */
+const faultOfHaste = (programs: readonly string[]): Fault => ({
+  order: {
+    instruction: `Ты закончил ход, а в твоей копии ещё работает: ${named(programs)}. С принятием результата это завершится. Если оно нужно для задачи, дождись его конца в этом ходе, сколько бы часов это ни заняло, и доведи задачу до конца. Если нет, останови его сам.`,
+  },
+  error: `В копии задачи ещё работает: ${named(programs)}.`,
+  repaired: `Агент закончил ход раньше, чем то, что он запустил (${named(programs)}). Он дождётся конца.`,
+  message: `Агент закончил ход, а в копии задачи ещё работает: ${named(programs)}. Дождитесь конца и повторите проверку или напишите агенту.`,
+})
+
 /** Whether every approved command passed, in its place. */
 const isVerified = ({ checks = [], quality: { commands } }: TaskRecord) =>
   checks.length === commands.length && checks.every(({ ok, command }, i) => ok && command === commands[i])
@@ -225,11 +236,18 @@ export class TaskValidation {
   }
 
   /** `passed`: the result has only to be merged. Other tasks of the project are checked while it waits for that. */
-  private carryOut({ id, order }: TaskRecord, { root }: TaskWorkspace, accepted?: string, passed = false) {
+  private carryOut(
+    { id, order, chatId = '' }: TaskRecord,
+    { root, worktree }: TaskWorkspace,
+    accepted?: string,
+    passed = false,
+  ) {
     const run = new TaskRun(id, this.records, this.records.checks)
     const validate = async () => {
       const wait = () => run.save('checking', 'Ждёт очереди: в проекте идёт проверка другой задачи')
       const check = () => withCheckTurn(root, run.signal, wait, () => this.validate(run, accepted))
+      const left = passed || accepted ? [] : await leftComputing(worktree, chatId, run.signal)
+      if (left.length > 0) return this.repair(run, faultOfHaste(left), order)
       let outcome = passed ? 'deploy' : await check()
       while (outcome === 'deploy') {
         await this.releases.whenFree(pathKey(root), run.signal)
