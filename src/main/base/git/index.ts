@@ -1,3 +1,4 @@
+export { builtPlace, isOfCmake } from './builds.ts'
 export { checkoutState } from './checkout-state.ts'
 export {
   commitAt,
@@ -80,7 +81,6 @@ export {
   type Committable,
   committable,
   commitUnasked,
-  isBuiltByDotnet,
   isDependencyFolder,
   isMerging,
   isOutputFolder,

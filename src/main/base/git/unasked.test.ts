@@ -196,6 +196,31 @@ test('what a filter encrypts with each commit is committed, though it lies open,
   expect(await commitUnasked(repo.root, 'работа')).toEqual({ committed: false, left })
 })
 
+test('of a project in C++ only the sources are committed, wherever CMake has built it', async () => {
+  const repo = testRepo({ 'CMakeLists.txt': '', 'src/CMakeLists.txt': '' })
+  const sources = ['src/app.cpp', 'src/docs', 'tool/main.cpp', 'demo/src/main.cpp', 'ssl/Makefile', 'ssl/libssl.a']
+  const built = ['cmake_install.cmake', 'CTestTestfile.cmake', 'Makefile']
+  const notes = ['CMakeDirectoryInformation.cmake', 'app.dir/link.txt', 'core.dir/link.txt', 'docs.dir/build.make']
+  const among = (folder: string) => [
+    ...[...built, 'app', 'libcore.a', 'app_autogen/moc_a.cpp'].map((name) => `${folder}${name}`),
+    ...notes.map((name) => `${folder}CMakeFiles/${name}`),
+  ]
+  const apart = ['build-asan/app', ...among('build-asan/src/')]
+  const inPlace = ['CMakeCache.txt', 'compile_commands.json', ...among('src/'), ...among('tool/')]
+  repo.write(Object.fromEntries([...sources, ...apart, ...inPlace].map((name) => [name, 'x'])))
+  const cache = (folder: string, source: string) =>
+    `CMAKE_CACHEFILE_DIR:INTERNAL=/p/${folder}\nCMAKE_COMMAND:INTERNAL=cmake\nCMAKE_HOME_DIRECTORY:INTERNAL=/p${source}\n`
+  repo.write({
+    'build-asan/CMakeCache.txt': cache('build-asan', ''),
+    'tool/CMakeCache.txt': cache('tool', '/tool'),
+    'demo/CMakeCache.txt': cache('demo', '/demo/src'),
+  })
+  const { left } = await commitUnasked(repo.root, 'работа')
+  expect(repo.committed()).toEqual(['CMakeLists.txt', 'src/CMakeLists.txt', ...sources].sort())
+  expect(left).toContainEqual({ path: 'build-asan/', reason: 'похоже на сборку', isPrivate: true })
+  expect(left.filter(({ isPrivate }) => !isPrivate)).toEqual([])
+})
+
 test('of more than anybody would commit unasked the largest folders stay out', async () => {
   const repo = testRepo({ 'uploads/.keep': '' })
   const photo = Buffer.alloc(2_000_000)

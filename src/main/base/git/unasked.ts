@@ -2,10 +2,11 @@
 
 import { existsSync, readdirSync } from 'node:fs'
 import { lstat, open, readFile, readlink } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
+import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, firstBytesOf, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
+import { builtPlace, isOfBuild } from './builds.ts'
 import { databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
@@ -34,6 +35,7 @@ const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
+const BUILT = 'похоже на сборку'
 const TEST_REPORT = /(?:^|\/)(?:allure-(?:results|report)|playwright-report|blob-report|(test-results))\/$/i
 const SOURCE = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|py|rb|php|cs|java|kt|go|dart)$/i
 /**
@@ -46,17 +48,6 @@ function isTestReport(dir: string, folder: string): boolean {
   const place = join(dir, folder)
   return existsSync(place) && !readdirSync(place).some((name) => SOURCE.test(name))
 }
-
-/** .NET builds into both, beside the project's file. Elsewhere people may have sources of theirs there. */
-function isOutputOfDotnet(folder: string): boolean {
-  const around = dirname(folder)
-  if (!/^(?:bin|obj)$/i.test(basename(folder)) || !existsSync(around)) return false
-  return readdirSync(around).some((name) => /\.(?:cs|fs|vb)proj$/i.test(name))
-}
-
-/** Such a folder, or what lies in one. */
-export const isBuiltByDotnet = (dir: string, path: string): boolean =>
-  path.split('/').some((_, at, names) => isOutputOfDotnet(join(dir, ...names.slice(0, at + 1))))
 
 const PERSONAL =
   /(?:^|\/)(?:\.DS_Store|~\$[^/]*|\.~lock\.[^/]*#|CLAUDE\.local\.md|AGENTS\.override\.md|\.(?:vagrant|kitchen)\/.*|\.claude\/(?:settings\.local\.json|worktrees\/.*|[^/]*\.lock))$/i
@@ -103,8 +94,15 @@ function* foldersOf(path: string): Generator<string> {
 /** The new files with their folders. Git's status names a folder in which all is new only as a whole. */
 async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]): Promise<NewFile[]> {
   const roots = new Set(named.filter((path) => path.endsWith('/')))
-  const isOutput = (folder: string) =>
-    isOutputFolder(posix.basename(folder)) || isTestReport(dir, folder) || isOutputOfDotnet(join(dir, folder))
+  /** Thousands of files may lie in one folder. */
+  const known = new Map<string, boolean>()
+  const look = (folder: string) =>
+    isOutputFolder(posix.basename(folder)) || isTestReport(dir, folder) || isOfBuild(join(dir, folder))
+  const isOutput = (folder: string) => {
+    const answer = known.get(folder) ?? look(folder)
+    known.set(folder, answer)
+    return answer
+  }
   const outputs = new Set([...roots].filter(isOutput))
   const files: NewFile[] = []
   const take = (path: string) => {
@@ -113,8 +111,9 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
       if (roots.has(folder)) group = folder
       // One that holds tracked files is no output, whatever its name.
       if (!group) continue
-      if (outputs.has(folder) || isOutput(folder)) return void outputs.add(folder)
+      if (isOutput(folder)) return void outputs.add(folder)
     }
+    if (isOfBuild(join(dir, path))) return void left.push({ path, reason: BUILT, isPrivate: true })
     files.push({ path, group: group || path.slice(0, path.lastIndexOf('/') + 1) || path, size: 0 })
   }
   for (const path of named) if (!roots.has(path)) take(path)
@@ -125,8 +124,8 @@ async function newFilesOf(dir: string, named: readonly string[], left: LeftOut[]
   }
   for (const path of outputs) {
     const areDependencies = isDependencyFolder(posix.basename(path))
-    const isPrivate = areDependencies || isOutputOfDotnet(join(dir, path))
-    const made = TEST_REPORT.test(path) ? 'отчёты тестов' : 'похоже на сборку'
+    const isPrivate = areDependencies || isOfBuild(join(dir, path))
+    const made = TEST_REPORT.test(path) ? 'отчёты тестов' : BUILT
     left.push({ path, reason: areDependencies ? 'зависимости' : made, ...(isPrivate && { isPrivate }) })
   }
   return files
@@ -279,7 +278,7 @@ export const isSameIn = (original: string, dir: string, path: string): Promise<b
 /** Git should be told to ignore the file, whoever has it. */
 export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
   path.split('/').some(isDependencyFolder) ||
-  isBuiltByDotnet(dir, path) ||
+  builtPlace(dir, path) !== undefined ||
   isPersonalFile(path) ||
   (await areSkillsOfOthers(dir, path)) ||
   databaseOf(path) !== path ||

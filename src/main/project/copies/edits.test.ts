@@ -784,6 +784,26 @@ test('git offers nothing that .NET has built, also in a project without a .gitig
   expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'api/Api.csproj', 'web/Web.fsproj'])
 })
 
+test('what an agent has built with CMake is no work, reaches no branch and goes with its copy', async () => {
+  const { main, app } = await openProject({ 'CMakeLists.txt': '' })
+  main.write({ 'build-gcc/CMakeCache.txt': '', 'build-gcc/app': 'его' })
+  const copy = await app.launch('pane-a')
+  expect(copy.has('build-gcc')).toBe(false)
+  copy.write({ 'build-asan/CMakeCache.txt': '', 'build-asan/app': '' })
+  expect(await app.unreleased('pane-a')).toEqual([])
+  await app.launch('pane-b')
+  expect(copy.git('status', '--porcelain')).toBe('')
+  copy.write({ 'main.cpp': '' })
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('build')
+  expect([main.has('main.cpp'), main.has('build-asan')]).toEqual([true, false])
+  await app.closeAll()
+  expect([copy.has('.'), folderAt(main.home).has('trash'), main.read('build-gcc/app')]).toEqual([false, false, 'его'])
+  // The folder may have sources one day.
+  main.write({ 'build-asan/options.cmake': '' })
+  await app.launch('pane-c')
+  expect(main.git('status', '--porcelain')).toBe('?? build-asan/')
+})
+
 const cell = (source: string, run?: number) => ({
   cell_type: 'code',
   execution_count: run ?? null,

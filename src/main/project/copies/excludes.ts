@@ -2,6 +2,7 @@ import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import {
   BESIDE_DATABASE,
+  builtPlace,
   gitList,
   ignoredAmong,
   isPrivateFile,
@@ -64,11 +65,24 @@ export const excludeGenerated = (repo: string): Promise<void> =>
     return missing.filter((line) => !kept.has(basename(line)))
   })
 
+const copiesIn = async (repo: string): Promise<string[]> => {
+  const folder = worktreesDirOf(repo)
+  return (await readdir(folder).catch(() => [])).map((name) => join(folder, name))
+}
+
 const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
 
-/** Older versions hid sources from git too, for their size or for a name such as `credentials.ts`, and installed skills. */
-export const showSources = (repo: string): Promise<void> =>
-  includeInGit(repo, LOCAL_HEADING, async (line) => !(await isPrivateFile(repo, pathOf(line))))
+/**
+ * Older versions hid sources from git too, for their size or for a name such as `credentials.ts`, and installed skills. What an
+ * agent has built only its copy may have.
+ */
+export async function showSources(repo: string): Promise<void> {
+  const copies = await copiesIn(repo)
+  await includeInGit(repo, LOCAL_HEADING, async (line) => {
+    const path = pathOf(line)
+    return !(await isPrivateFile(repo, path)) && !copies.some((copy) => builtPlace(copy, path))
+  })
+}
 
 /** The whole paths of files with secrets that git ignores by no rule of the user's, but only by the application's own. */
 export async function hiddenSecrets(dir: string): Promise<string[]> {
@@ -87,8 +101,7 @@ export const excludeLinks = (repo: string, paths: readonly string[]): Promise<vo
 
 /** Folders that no copy has as a link any more: the user may want to commit them one day. */
 export async function forgetLinks(repo: string): Promise<void> {
-  const copies = worktreesDirOf(repo)
-  const names = await readdir(copies).catch(() => [])
+  const copies = await copiesIn(repo)
   const isLink = (path: string) =>
     lstat(path).then(
       (entry) => entry.isSymbolicLink(),
@@ -98,6 +111,6 @@ export async function forgetLinks(repo: string): Promise<void> {
     const path = pathOf(line)
     // Older versions wrote local files below this heading too.
     if ((await lstat(join(repo, path)).catch(() => undefined))?.isFile()) return false
-    return !(await Promise.all(names.map((name) => isLink(join(copies, name, path))))).includes(true)
+    return !(await Promise.all(copies.map((copy) => isLink(join(copy, path))))).includes(true)
   })
 }

@@ -3,6 +3,7 @@ import { cp, readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
 import {
   branchOf,
+  builtPlace,
   changedEntries,
   committable,
   discardDirOf,
@@ -25,7 +26,7 @@ import { CopySettings, isStateOfTerraform } from './contents/settings.ts'
 import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
-import { hiddenIn } from './excludes.ts'
+import { excludeLocalFiles, hiddenIn } from './excludes.ts'
 import { notebooksRunIn } from './filters.ts'
 import { hiddenWork } from './installed.ts'
 import { isOnlyFound, newWork } from './new-work.ts'
@@ -35,10 +36,24 @@ import { isScheduled } from './schedules.ts'
 import { workApart, workInside } from './work-inside.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
+/** What the agent has built goes with the copy, and git removes no folder in which it sees new files. */
+async function withoutBuilt(copy: string, changed: Awaited<ReturnType<typeof changedEntries>>) {
+  const built = new Set<string>()
+  const rest = changed.filter(({ letters, path }) => {
+    if (letters !== '??') return true
+    for (const place of built) if (path.startsWith(`${place}/`)) return false
+    const place = builtPlace(copy, path)
+    if (place) built.add(place)
+    return !place
+  })
+  await excludeLocalFiles(copy, [...built])
+  return rest
+}
+
 /** How many of the copy's loose files are work. `hidden`: those that are none, since the rules of a former branch ignore them. */
 async function looseIn(paneCopy: PaneCopy): Promise<{ files: number; hidden: ReadonlySet<string> }> {
   const { copy } = paneCopy
-  const changed = await changedEntries(copy)
+  const changed = await withoutBuilt(copy, await changedEntries(copy))
   const idle = new Set(changed.length > 0 ? await idleSubmodules(copy) : [])
   const loose = changed.filter(({ path }) => !idle.has(path))
   const given = await givenFiles(paneCopy, loose)

@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { isBuiltByDotnet, isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
+import { builtPlace, isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import type { ProjectSetupFile } from '#shared/team/tasks'
@@ -23,7 +23,7 @@ export async function bytesAt(root: string, path: string) {
 }
 
 export async function candidateAt(root: string, path: string): Promise<ProjectSetupFile> {
-  if (path.split('/').some(isOutputFolder) || isBuiltByDotnet(root, path)) {
+  if (path.split('/').some(isOutputFolder) || builtPlace(root, path) !== undefined) {
     return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
   }
   // So git names a folder that is a repository itself.

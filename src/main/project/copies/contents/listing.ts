@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix, relative, sep } from 'node:path'
-import { filesOf, safeFile, worktreesWithin } from '#main/base/git'
+import { filesOf, isOfCmake, safeFile, worktreesWithin } from '#main/base/git'
 import { hasOutsideEnvironments } from '#main/base/processes'
 import { isInstalled } from '../installed.ts'
 import { contentOf } from '../mirror.ts'
@@ -113,6 +113,7 @@ export const isOutput = (root: string, path: string): boolean =>
   isOutputByName(path) ||
   OF_BUILDS.test(basename(path)) ||
   isBuildFolder(join(root, path)) ||
+  isOfCmake(join(root, path)) ||
   isLibraryOfUnity(join(root, path)) ||
   isOfEngine(root, path) ||
   isOutlineOfLatex(root, path) ||
