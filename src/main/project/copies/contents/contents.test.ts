@@ -65,6 +65,22 @@ test('packages and data are the copy’s own; a build folder, the virtual machin
   expect(statSync(copy.path('node_modules/dep/engine.node')).nlink).toBe(2)
 })
 
+test.each(['compile_commands.json\n', ''])(
+  'what checkers of C++ mend in a copy are its own sources, however many there are: .gitignore has %j',
+  async (rules) => {
+    const { main, app } = await openProject({ '.gitignore': rules, 'app.cpp': '' })
+    const listFor = (folder: string) =>
+      JSON.stringify(Array(3000).fill({ directory: folder, command: `c++ -I${folder}/lib`, file: `${folder}/app.cpp` }))
+    main.write({ 'compile_commands.json': listFor(main.root) })
+    const copy = await app.launch('pane-a')
+    expect(copy.read('compile_commands.json') === listFor(copy.root)).toBe(true)
+    copy.write({ 'app.cpp': 'новое' })
+    const { text } = await app.ask('pane-a', 'start')
+    expect([text.includes('compile_commands'), main.read('app.cpp')]).toEqual([false, 'новое'])
+    expect(main.read('compile_commands.json') === listFor(main.root)).toBe(true)
+  },
+)
+
 test('settings go both ways: from the user when he answers, from the agent with a release', async () => {
   const { main, app } = await openProject({ '.gitignore': '.env\n.claude/\n*.local.md\n*.tfstate\n' })
   const state = (serial: number) => ({ 'infra/terraform.tfstate': `{"serial":${serial}}` })

@@ -8,6 +8,8 @@ test.each([
   ['url=file:///home/%D1%8F/shop', 'url=file:///copy'],
   ['/home/я/shop-old /home/я/shop.bak /home/я/shopping /mnt/home/я/shop', undefined],
   ['"/home/я/shop", \'/home/я/shop/\'', '"/copy", \'/copy/\''],
+  ['c++ -I/home/я/shop/include -L/home/я/shop', 'c++ -I/copy/include -L/copy'],
+  ['/x-I/home/я/shop', undefined],
   ['/home/я/shop\0', undefined],
 ])('%j', (text, wanted = text) => {
   expect(moved('/home/я/shop', '/copy', text)).toBe(wanted)

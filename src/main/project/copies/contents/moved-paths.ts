@@ -8,6 +8,8 @@ import { isInside } from '#shared/platform'
 
 /** A longer file is data, and names nothing that a program follows. */
 export const MOST_BYTES_WITH_PATHS = 256 * 1024
+/** But in this one checkers of C++ look up each source, which they may then mend. */
+export const LISTS_SOURCES = /(?:^|[\\/])compile_commands\.json$/
 const HEAD_BYTES = 8000
 
 /** By git's own rule. */
@@ -24,6 +26,8 @@ const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 const asBytes = (text: string) => Buffer.from(text).toString('latin1')
 /** Part of a name: `/home/anna/shop-old` lies not in `/home/anna/shop`. */
 const NAME = String.raw`[\w.\x80-\xff-]`
+/** In `/mnt/home/anna/shop` another place is meant. But compilers take `-I/home/anna/shop/include`. */
+const BEGINNING = `(?:(?<!${NAME})|(?<=(?<!${NAME})-[A-Z]))`
 
 /** Nobody writes such a path by chance. Shorter ones, such as `/app`, also stand for pages of a site. */
 const UNMISTAKABLE_DEPTH = 3
@@ -38,7 +42,7 @@ const STARTER_LINE = /#![^\r\n]*(?=\n?\r\nPK\x03\x04)/
 export function movePaths(from: string, to: string): (content: Buffer) => Buffer {
   const places = new Map(spellings(from).map((path, at) => [asBytes(path), asBytes(spellings(to)[at] ?? to)]))
   const found = new RegExp(
-    `(?<!${NAME})(${[...places.keys()].map(escaped).join('|')})(?!${NAME})(?=(?:[\\\\/]+(${NAME}+))?)`,
+    `${BEGINNING}(${[...places.keys()].map(escaped).join('|')})(?!${NAME})(?=(?:[\\\\/]+(${NAME}+))?)`,
     'g',
   )
   const needles = [...places.keys()].map((path) => Buffer.from(path, 'latin1'))

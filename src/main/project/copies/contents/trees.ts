@@ -37,7 +37,7 @@ import {
   SAME_FILE_FROM,
   unlessGone,
 } from './entries.ts'
-import { isBinary, MOST_BYTES_WITH_PATHS, movePaths, movePnpLocations, PNP_MAP } from './moved-paths.ts'
+import { isBinary, LISTS_SOURCES, MOST_BYTES_WITH_PATHS, movePaths, movePnpLocations, PNP_MAP } from './moved-paths.ts'
 import { packagesIn } from './packages.ts'
 import { type CopyFiles, copyFiles, copyInParts, type PlainFile } from './plain-files.ts'
 
@@ -330,7 +330,7 @@ class Bringer {
     if (PNP_MAP.test(tree.path)) {
       return movePnpLocations(readFileSync(path), dirname(path), dirname(join(this.job.copy, tree.path)))
     }
-    if (stats.size > MOST_BYTES_WITH_PATHS) return undefined
+    if (stats.size > MOST_BYTES_WITH_PATHS && !LISTS_SOURCES.test(path)) return undefined
     const content = readFileSync(path)
     const moved = move(content)
     return moved === content ? undefined : moved
