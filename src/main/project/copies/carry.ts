@@ -172,11 +172,17 @@ async function moveOnto(
   return []
 }
 
+/** Its next step goes by the first parents, and would begin at the revision from which the copy comes. */
+const sendsBySvn = async (copy: string): Promise<boolean> =>
+  (await gitLineOrEmpty(copy, ['config', '--name-only', '--get-regexp', String.raw`^svn-remote\.`])) !== ''
+
 /** Puts the copy's new work on top of the project's last commit. Answers the files in conflict, which stay in the copy. */
 export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, carrying: Carrying): Promise<string[]> {
   const { copy } = paneCopy
   if (work.since === tip && work.isStraight) return []
   const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
   if (beyond !== work.commits.length) return moveOnto(paneCopy, tip, work, carrying)
-  return work.since === tip ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)
+  if (work.since === tip) return []
+  const isCarried = (await sendsBySvn(copy)) && (await replay(paneCopy, tip, work.since, carrying.save))
+  return isCarried ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)
 }

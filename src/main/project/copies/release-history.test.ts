@@ -215,6 +215,16 @@ test('commits of the agent stay his own after a rebase of the user’s, whatever
   expect(subjects(main)).toEqual(['два', 'раз', 'его, иначе', 'начало'])
 })
 
+test('what is released in a repository of git svn stands on the latest revision, where that looks for it', async () => {
+  const { main, app } = await openProject()
+  main.git('config', 'svn-remote.svn.url', 'https://svn.example.invalid')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': '' }, 'работа')
+  main.commit({ 'c.txt': '' }, 'ревизия коллеги')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(subjects(main, '--first-parent')).toEqual(['работа', 'ревизия коллеги', 'начало'])
+})
+
 test('after a pull with rebase the agent resolves only what it has changed since, and one commit is its result', async () => {
   const { main, app } = await openProject({ 'price.txt': 'price 1\n', 'draft.txt': '' })
   main.git('config', 'merge.ff', 'only')
