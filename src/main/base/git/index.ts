@@ -1,4 +1,4 @@
-export { builtPlace, isOfCmake } from './builds.ts'
+export { builtPlace, isOfCmake, isOfConan } from './builds.ts'
 export { checkoutState } from './checkout-state.ts'
 export {
   commitAt,

@@ -81,6 +81,31 @@ test.each(['compile_commands.json\n', ''])(
   },
 )
 
+test.each(['CMakeUserPresets.json\n', ''])(
+  'presets that Conan has made stay where it has, and those of the user reach his agents: .gitignore has %j',
+  async (rules) => {
+    const { main, app } = await openProject({ '.gitignore': `${rules}build/\n`, 'lib/a.cpp': '' })
+    const [presets, own] = ['CMakeUserPresets.json', 'lib/CMakeUserPresets.json']
+    const byConan = (type: string) =>
+      `{"version":4,"vendor": {\n  "conan": {}\n},"include":["build/${type}/generators/CMakePresets.json"]}`
+    main.write({ [own]: '{"version":4}' })
+    const copy = await app.launch('pane-a')
+    expect(copy.read(own)).toBe('{"version":4}')
+    copy.write({ [presets]: byConan('Debug'), 'lib/a.cpp': 'новое' })
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect([main.read('lib/a.cpp'), main.has(presets), main.committed().includes(presets)]).toEqual([
+      'новое',
+      false,
+      false,
+    ])
+    main.write({ [presets]: byConan('Release') })
+    expect((await app.launch('pane-b')).has(presets)).toBe(false)
+    expect([copy.read(presets), main.read(presets)]).toEqual([byConan('Debug'), byConan('Release')])
+    await app.closeAll()
+    expect([copy.has('.'), folderAt(main.home).has('trash')]).toEqual([false, false])
+  },
+)
+
 test('settings go both ways: from the user when he answers, from the agent with a release', async () => {
   const { main, app } = await openProject({ '.gitignore': '.env\n.claude/\n*.local.md\n*.tfstate\n' })
   const state = (serial: number) => ({ 'infra/terraform.tfstate': `{"serial":${serial}}` })

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix, relative, sep } from 'node:path'
-import { filesOf, isOfCmake, safeFile, worktreesWithin } from '#main/base/git'
+import { filesOf, isOfCmake, isOfConan, safeFile, worktreesWithin } from '#main/base/git'
 import { hasOutsideEnvironments } from '#main/base/processes'
 import { isInstalled } from '../installed.ts'
 import { contentOf } from '../mirror.ts'
@@ -299,7 +299,7 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     const names = path.split('/')
     const isBuilt = inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))
     if (isBuilt && !sources.has(path)) continue
-    if (isOfFramework(repo, path)) continue
+    if (isOfFramework(repo, path) || isOfConan(place)) continue
     if (isFolder && (isBuildFolder(place) || isBinOfDotnet(place))) continue
     // A link of the same name in the last commit would lead out of the copy.
     if (!(await safeFile(copy, path).catch(() => undefined))) continue

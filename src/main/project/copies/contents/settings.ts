@@ -5,7 +5,7 @@ import { isUtf8 } from 'node:buffer'
 import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ignoredAmong, safeFile } from '#main/base/git'
+import { ignoredAmong, isOfConan, safeFile } from '#main/base/git'
 import { reviseFile } from '#main/base/platform'
 import { orMissing, replaceText } from '#shared/platform'
 import { hiddenIn } from '../excludes.ts'
@@ -50,11 +50,11 @@ export const isStateOfTerraform = (path: string): boolean => OF_TERRAFORM.test(p
 /** Some kilobytes for each thing that it has built. Whatever else is so long is data. */
 const MOST_BYTES_OF_STATE = 32 * 1024 * 1024
 
-/** Nothing for what is no text, or is missing. */
+/** Nothing for what is no text or no setting, or is missing. */
 async function textAt(path: string): Promise<string | undefined> {
   const entry = await stat(path).catch(() => undefined)
   const most = OF_TERRAFORM.test(path) ? MOST_BYTES_OF_STATE : MOST_BYTES_WITH_PATHS
-  if (!entry?.isFile() || entry.size > most) return undefined
+  if (!entry?.isFile() || entry.size > most || isOfConan(path)) return undefined
   const content = await readFile(path)
   return isBinary(content) || !isUtf8(content) ? undefined : content.toString()
 }
