@@ -3,13 +3,16 @@ import { posix } from 'node:path'
 import { gitList } from './runner.ts'
 
 const PLACES = ['versions', 'migrations'].map((folder) => `:(glob)**/${folder}/*.py`)
+/** Other files may lie in such folders, also migrations of tools that simply carry out one after the other. */
+const NAMES_FORMER = '^(down_revision|class Migration)[ :=(]'
 
 /** The folders to which both branches have added migrations since they parted: git joins such without a conflict. */
 export async function partedMigrations(dir: string, one: string, other: string): Promise<string[]> {
   const addedTo = (branch: string, since: string) => {
-    const which = ['--name-only', '--no-renames', '--no-relative', '--diff-filter=A', '-z', `${since}...${branch}`]
+    const which = ['--name-only', '--no-renames', '--no-relative', '--diff-filter=A', '-z']
     // It fails where they have no commit in common.
-    return gitList(dir, ['--no-literal-pathspecs', 'diff', ...which, '--', ...PLACES]).catch((): string[] => [])
+    const diff = ['diff', ...which, `-G${NAMES_FORMER}`, `${since}...${branch}`]
+    return gitList(dir, ['--no-literal-pathspecs', ...diff, '--', ...PLACES]).catch((): string[] => [])
   }
   const [ours, theirs] = await Promise.all([addedTo(one, other), addedTo(other, one)])
   const foldersOf = (files: string[], known: string[]) =>

@@ -703,12 +703,13 @@ test('an agent that has missed the answer to a release hears with the next one t
 test('an agent hears before it deploys that others have added migrations beside its own, until they are joined', async () => {
   const { main, app } = await openProject({ 'bot/versions/1_users.py': '' })
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
-  first.write({ 'bot/versions/2_payments.py': '', 'shop/migrations/0002_a.py': '' })
-  second.write({ 'bot/versions/2_referrals.py': '' })
+  const next = "down_revision = '1'\n"
+  first.write({ 'bot/versions/2_payments.py': next, 'shop/migrations/0002_a.py': 'class Migration(M):\n' })
+  second.write({ 'bot/versions/2_referrals.py': next })
   expect((await app.ask('pane-a', 'start')).text).not.toContain('миграции')
   await app.ask('pane-a', 'done')
   expect((await app.ask('pane-b', 'start')).text).toContain('добавили миграции в bot/versions. ')
-  second.write({ 'bot/versions/3_merge.py': '' })
+  second.write({ 'bot/versions/3_merge.py': next })
   expect((await app.ask('pane-b', 'start')).text).not.toContain('миграции')
   expect(main.has('bot/versions/3_merge.py')).toBe(true)
 })

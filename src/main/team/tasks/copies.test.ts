@@ -403,15 +403,21 @@ test('no result with migrations beside new ones of the project is merged until i
   const project = taskProject({ 'shop/migrations/0001_a.py': '' })
   const workspace = await createTaskWorkspace(project.root, randomUUID())
   const copy = folderAt(workspace.worktree)
-  copy.commit({ 'shop/migrations/0002_price.py': '', 'blog/migrations/0001_a.py': '', 'db/migrations/2.ts': '' })
-  project.commit({ 'db/migrations/1.ts': '', 'news/migrations/0001_a.py': '' })
+  const next = 'class Migration(migrations.Migration):\n'
+  const inOrder = 'class Forward:\n'
+  copy.commit({
+    'shop/migrations/0002_price.py': next,
+    'blog/migrations/0001_a.py': next,
+    'db/migrations/2.py': inOrder,
+  })
+  project.commit({ 'db/migrations/1.py': inOrder, 'news/migrations/0001_a.py': next })
   await prepareMergeCandidate(workspace)
-  project.commit({ 'shop/migrations/0002_stock.py': '' })
+  project.commit({ 'shop/migrations/0002_stock.py': next })
   const refused: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
   const order = refused instanceof MendableError ? refused.order.instruction : expect.fail(String(refused))
   expect(order).toContain('тоже добавили миграции: shop/migrations.')
   copy.git(...(/git (merge \w+)/.exec(order)?.[1]?.split(' ') ?? []))
-  copy.commit({ 'shop/migrations/0003_merge.py': '' })
+  copy.commit({ 'shop/migrations/0003_merge.py': next })
   await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
   expect(project.has('shop/migrations/0003_merge.py')).toBe(true)
 })
