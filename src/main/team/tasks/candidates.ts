@@ -110,13 +110,16 @@ function requireSaved(unsaved: readonly string[], head: string) {
   )
 }
 
+/** For an agent whose work was finished but for this. */
+const ANSWER_AGAIN = 'Потом повтори свой последний ответ целиком: пользователь увидит в задаче только новый.'
+
 /** No check notices it, and the merge would bring it to the user unasked. */
 async function requireLetters(repo: string, begunAt: string, { baseCommit, sourceCommit }: MergeCandidate) {
   const since = (await gitLineOrEmpty(repo, ['merge-base', baseCommit, sourceCommit])) || begunAt
   const lost = await lostLetters(repo, since, sourceCommit)
   if (lost.length === 0) return
   const instruction = `В твоём результате вместо русских букв теперь «�». Файлы: ${named(lost)}.
-${howToRestoreLetters(since)} Потом повтори свой последний ответ целиком: пользователь увидит в задаче только новый.`
+${howToRestoreLetters(since)} ${ANSWER_AGAIN}`
   throw new MendableError(
     `Агент испортил русские буквы: вместо них теперь «�». Попросите его вернуть их и повторите проверку. Файлы: ${named(lost)}.`,
     { instruction },
@@ -131,7 +134,7 @@ function onOtherBranch({ current, message }: OtherBranchError, { branch }: TaskW
     : 'В твоей копии не выбрана ветка (detached HEAD; начатый git rebase сначала закончи)'
   const instruction = `${place}, а результат задачи берётся только из ветки ${branch}.
 Собери в ней всю свою работу и оставь её выбранной. Если работа сделана здесь, достаточно git checkout -B ${branch}.
-Чужие коммиты (например, из pull request, который ты смотрел) туда не бери, если пользователь не просил их влить: тогда просто вернись, git checkout ${branch}. Потом повтори свой последний ответ целиком: пользователь увидит в задаче только новый.`
+Чужие коммиты (например, из pull request, который ты смотрел) туда не бери, если пользователь не просил их влить: тогда просто вернись, git checkout ${branch}. ${ANSWER_AGAIN}`
   return new MendableError(message, { instruction }, 'Агент вернёт работу в ветку задачи')
 }
 
@@ -142,7 +145,7 @@ async function requireJoinedMigrations(repo: string, { baseCommit, sourceCommit,
   const folders = await partedMigrations(repo, sourceCommit, baseCommit)
   if (folders.length === 0) return
   const instruction = `Пока ты работал, в ветку ${targetBranch} тоже добавили миграции: ${named(folders)}. Если они продолжают ту же, что и твои, обновление базы остановится с ошибкой.
-Влей её в свою ветку (git merge ${inShell(targetBranch)}), объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить.`
+Влей её в свою ветку (git merge ${inShell(targetBranch)}), объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить. ${ANSWER_AGAIN}`
   throw new MendableError(
     `Миграции добавили и в задаче, и в ветке ${targetBranch}: ${named(folders)}. Вместе они могут остановить обновление базы. Попросите агента влить эту ветку и объединить их, затем повторите проверку.`,
     { instruction, merges: targetBranch, onto: baseCommit },
@@ -157,7 +160,7 @@ const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt
   const howTo = begunAt
     ? `Её историю переписали, поэтому не вливай её, а перенеси на неё только свои коммиты (git rebase --onto ${name} ${begunAt}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, и проверь результат.`
     : `Влей её в свою ветку (git merge ${name}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, проверь результат и закоммить слияние.`
-  const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.\n${howTo}`
+  const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.\n${howTo} ${ANSWER_AGAIN}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: branch, onto: candidate.baseCommit },

@@ -379,6 +379,7 @@ test('what the user has taken back while a task ran does not return with it', as
   copy.commit({ 'a.txt': 'четыре\n' }, 'другая работа')
   const conflict: unknown = await prepareMergeCandidate(conflicts).catch((error) => error)
   const order = conflict instanceof MendableError ? conflict.order.instruction : expect.fail(String(conflict))
+  expect(order).toContain('повтори свой последний ответ')
   const rebase = /git (rebase --onto main \w+)/.exec(order)?.[1]?.split(' ') ?? []
   copy.git(...rebase, '-X', 'theirs')
   await acceptMergeCandidate(conflicts, await prepareMergeCandidate(conflicts))
@@ -415,7 +416,7 @@ test('no result with migrations beside new ones of the project is merged until i
   project.commit({ 'shop/migrations/0002_stock.py': next })
   const refused: unknown = await prepareMergeCandidate(workspace).catch((error) => error)
   const order = refused instanceof MendableError ? refused.order.instruction : expect.fail(String(refused))
-  expect(order).toContain('тоже добавили миграции: shop/migrations.')
+  expect(order).toMatch(/тоже добавили миграции: shop\/migrations\.[\s\S]*повтори свой последний ответ/)
   copy.git(...(/git (merge \w+)/.exec(order)?.[1]?.split(' ') ?? []))
   copy.commit({ 'shop/migrations/0003_merge.py': next })
   await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
