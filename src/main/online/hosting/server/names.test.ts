@@ -104,7 +104,7 @@ it.skipIf(!hasPython)('of a log that is too long for an answer comes the end', (
 
 it.skipIf(!hasPython)('a bot that also runs elsewhere is not simply told as started', () => {
   const started = 'start_container=lambda *args: "", wait_ready=lambda *args: ("worker", 1, "")'
-  const log = 'logs_tail=lambda name: "Conflict: terminated by other getUpdates request; make sure that…"'
+  const log = 'logs_tail=lambda *args: "Conflict: terminated by other getUpdates request; make sure that…"'
   const start = 'start_ready({"name": "a", "port": 1}, "r", "worker")'
   expect(callScript([`globals().update(${started}, ${log})`, start])[1]).toContain('работает и в другом месте')
 })
@@ -112,12 +112,13 @@ it.skipIf(!hasPython)('a bot that also runs elsewhere is not simply told as star
 it.skipIf(!hasPython)('a Django site that goes on with its old tables is not simply told as published', () => {
   const begin = String(callScript(['MIGRATE'])[0])
   const told = (program: string) => {
-    const { stdout } = spawnSync('/bin/sh', ['-c', `python() { ${program}; }; ${begin}echo begun`], {
+    const { stdout } = spawnSync('/bin/sh', ['-c', `python() { ${program}; }; ${begin}seq 100`], {
       encoding: 'utf8',
     })
     const started = 'start_container=lambda *args: "", wait_ready=lambda *args: ("web", 1, "")'
     const start = 'start_ready({"name": "a", "port": 1}, "r", "web")'
-    return callScript([`globals().update(${started}, logs_tail=lambda name: ${JSON.stringify(stdout)})`, start])[1]
+    const log = `logs_tail=lambda name, lines=80: "\\n".join(${JSON.stringify(stdout)}.split("\\n")[-lines:])`
+    return callScript([`globals().update(${started}, ${log})`, start])[1]
   }
   expect([told('false'), told('true')]).toEqual([expect.stringContaining('Миграции Django не выполнились'), ''])
 })

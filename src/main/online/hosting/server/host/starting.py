@@ -13,7 +13,7 @@ from .output import Failure, reader_left, say
 from .proxy import apply_routes, default_host
 from .state import APPS, app_path, config, find_app, save_app
 from .variables import container_variables, drop_unpublished, note_before, set_here, take_variables_back
-from .written import UNFINISHED, clear_away, give_back, put_away, written_archive
+from .written import MOST_LINES, UNFINISHED, clear_away, give_back, put_away, written_archive
 
 DEFAULT_PORT = 3000
 LISTENING = "0A"
@@ -235,7 +235,8 @@ def start_ready(record, release, kind):
         record["port"] = port
         found, port, notice = wait_ready(record, start_container(record, release), "web")
     record.update(kind=found, port=port)
-    log = logs_tail(container_name(record["name"], release))
+    # The first page that misses a table already writes a hundred lines.
+    log = logs_tail(container_name(record["name"], release), MOST_LINES)
     rival = RIVAL_NOTICE if found == "worker" and RIVAL in log else ""
     return " ".join(filter(None, [notice, rival, NOT_UPDATED_NOTICE if NOT_UPDATED in log else ""]))
 
