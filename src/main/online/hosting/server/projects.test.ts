@@ -195,7 +195,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
   ).map((files): [string, Files, Record<string, unknown>] => [
     `Alembic that nothing carries out beside ${Object.keys(files)}`,
     { 'alembic.ini': '', 'migrations/versions/1_a.py': 'def upgrade():\n    pass\n', ...files },
-    { notice: expect.stringMatching(/миграции Alembic не выполняются.* «alembic upgrade head &&»/) },
+    { notice: expect.stringMatching(/миграции Alembic не выполняются.*[«"]alembic upgrade head /) },
   ]),
   ...(
     [
@@ -339,6 +339,11 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { kind: 'web', notice: expect.stringContaining(`не работают: ${idle}. `) },
   ]),
   [
+    'a bot beside another one, with which it would share the messages',
+    { 'requirements.txt': 'aiogram', 'main.py': 'x', 'bot.py': 'import telebot\nbot.infinity_polling()\n' },
+    { kind: 'worker', notice: '' },
+  ],
+  [
     'a site that starts its bot itself',
     {
       'requirements.txt': '',
@@ -440,6 +445,33 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { code: 'INVALID_MANIFEST' },
   ],
 ]
+
+it.skipIf(!hasPython)('a site goes on as such with the start command that a notice gives for what it lacks', () => {
+  const site = {
+    'alembic.ini': '',
+    'requirements.txt': 'aiogram',
+    'package.json': { devDependencies: { tailwindcss: '4' } },
+    'main.py': api('app'),
+  }
+  const projects: Files[] = [site, { ...site, 'bot.py': 'import aiogram\nrun_polling()\n' }]
+  for (const [at, files] of projects.entries()) {
+    const project = write(join(folder, `advised-${at}`), files)
+    const plan = () => callScript([`detect(*(lambda at: (at, manifest(at)))(${JSON.stringify(project)}))`])[0]
+    const before = plan() as { kind: string; notice: string }
+    write(project, { 'yelto.json': /\{.*\}/.exec(before.notice)?.[0] ?? '' })
+    expect([before, plan()]).toMatchObject([
+      { kind: 'web' },
+      {
+        kind: 'web',
+        port: 8000,
+        notice: '',
+        dockerfile: expect.stringMatching(
+          /pip install uvicorn\n[\s\S]*alembic upgrade head .*exec uvicorn main:app --host 0\.0\.0\.0 --port \$PORT"\]\n$/,
+        ),
+      },
+    ])
+  }
+})
 
 it.skipIf(!hasPython)('a page that was built for another address is found out', () => {
   const site = (name: string, ...parts: string[]) =>

@@ -61,14 +61,16 @@ BOT_BEGINS = re.compile(r"polling|Thread\(|(?:asyncio|bot|client)\.run\(")
 BEGINS_AT_ONCE = re.compile(r"(?m)^(?:while True|[\w.]*polling\(|[\w.]+\.run\()")
 
 IMPORTS_BOT_RE = re.compile(r"(?m)^[ \t]*(?:from|import)[ \t]+bot\b")
-NOT_STARTED = (
-    "Из программ проекта запущена одна, а эти не работают: {}. Опубликуйте их отдельно, каждую под своим именем и с её"
-    " командой в поле start в yelto.json."
-)
+NOT_STARTED = "Из программ проекта запущена одна, а эти не работают: {}."
+# The container only ends with the last program, so one beside it has to be started again here.
+BESIDE = "while sleep 5; do {}; done & "
+HOW_TO_START = "Чтобы исправить это, впишите в файл yelto.json в корне проекта {} и опубликуйте снова."
 
 # Where a program in Python names its packages.
 PYTHON_NEEDS = ("requirements.txt", "pyproject.toml", "Pipfile")
-STARTS_PYTHON = re.compile(r"\s*(?:\w+=\S*\s+)*(?:python|gunicorn|uvicorn|hypercorn|daphne|flask|fastapi|streamlit)")
+STARTS_PYTHON = re.compile(
+    r"\s*(?:exec\s+|\w+=\S*\s+)*(?:python|gunicorn|uvicorn|hypercorn|daphne|flask|fastapi|streamlit)"
+)
 
 # By itself it has a single thread: a slow page holds up all others, and is cut off after 30 seconds.
 GUNICORN = "gunicorn --threads 100 -b 0.0.0.0:$PORT "
@@ -106,10 +108,8 @@ INSTALL_PYPROJECT = (
 
 # A script of the shell may migrate without saying so.
 MIGRATES_RE = re.compile(r"migrat|\bdb[ :]|deploy|\.sh\b")
-NOT_MIGRATED = (
-    "При запуске миграции {} не выполняются: новая версия может не найти в базе своих таблиц и полей. Выполните их"
-    " сейчас, а чтобы дальше это делалось само, начните команду запуска ({}) с «{} &&»."
-)
+NOT_MIGRATED = "При запуске миграции {} не выполняются: новая версия может не найти в базе своих таблиц и полей."
+HOW_TO_MIGRATE = " Выполните их сейчас, а чтобы дальше это делалось само, начните команду запуска ({}) с «{} &&»."
 # In a command, or in a program that calls Alembic itself.
 UPGRADES_RE = re.compile(r"(?s)\bupgrade\b.{0,80}\bheads?\b|\bdb upgrade\b|\bflask_migrate import[^\n]*\bupgrade\b")
 TESTS_RE = re.compile(r"(?:^|/)(?:tests?/|test_|conftest)")
@@ -250,8 +250,8 @@ def detect(folder, wishes):
 def docker_plan(folder, wishes):
     if not has(folder, "Dockerfile"):
         raise Failure("NO_DOCKERFILE", "type=docker, но Dockerfile в проекте нет")
-    dockerfile = read_text(folder, "Dockerfile")
-    exposed = re.search(r"(?im)^[ \t]*EXPOSE[ \t]+([0-9]{1,5})", dockerfile)
+    text = read_text(folder, "Dockerfile")
+    exposed = re.search(r"(?im)^[ \t]*EXPOSE[ \t]+([0-9]{1,5})", text)
     port = int(exposed.group(1)) if exposed else 0
     kind = "web" if "port" in wishes else "auto"
     return {
@@ -259,15 +259,20 @@ def docker_plan(folder, wishes):
         "kind": kind if wishes.get("type", "docker") == "docker" else wishes["type"],
         "port": wishes.get("port") or (port if 1 <= port <= 65535 else 3000),
         "dockerfile": None,
-        "notice": told_alembic(folder, dockerfile, "CMD"),
+        "notice": told_migrations("Alembic", "CMD", "alembic upgrade head") if lacks_alembic(folder, text) else "",
     }
 
 
-def start_line(start, before=""):
-    """The shell expands $PORT; with `exec` the application itself gets the container's signals. Of several commands it
-    would run only the first, and variables before a command it would take for the command."""
+def in_place(start):
+    """With `exec` the application itself gets the container's signals. Of several commands it would run only the first,
+    and variables before a command it would take for the command."""
     several = re.search(r"[;&|]", start) or re.match(r"\s*(?:\w+=|exec\s)", start)
-    return "CMD " + json.dumps(["sh", "-c", before + ("" if several else "exec ") + start], ensure_ascii=False)
+    return start if several else "exec " + start
+
+
+def start_line(start):
+    """The shell expands $PORT."""
+    return "CMD " + json.dumps(["sh", "-c", start], ensure_ascii=False)
 
 
 def node_runner(folder):
@@ -381,22 +386,24 @@ def with_scripts(commands, scripts):
         text = " ".join([text, *(str(left.pop(name)) for name in named)])
 
 
+def told_migrations(tool, place, command):
+    return NOT_MIGRATED.format(tool) + HOW_TO_MIGRATE.format(place, command)
+
+
 def told_prisma(folder, commands, scripts):
     """Visitors would get a version whose tables are not there yet."""
     is_prisma = has(folder, "prisma/migrations/migration_lock.toml")
     if not is_prisma or MIGRATES_RE.search(with_scripts(commands, scripts)):
         return ""
-    return NOT_MIGRATED.format("Prisma", "start", "npx prisma migrate deploy")
+    return told_migrations("Prisma", "start", "npx prisma migrate deploy")
 
 
-def told_alembic(folder, dockerfile, place):
+def lacks_alembic(folder, commands):
     """The same for programs in Python, which may also migrate from within."""
-    if not has(folder, "alembic.ini") or UPGRADES_RE.search(dockerfile):
-        return ""
+    if not has(folder, "alembic.ini") or UPGRADES_RE.search(commands):
+        return False
     own = [path for path in files_below(folder) if path.endswith((".py", ".sh")) and not TESTS_RE.search(path)]
-    if any(UPGRADES_RE.search(read_text(folder, path)) for path in own):
-        return ""
-    return NOT_MIGRATED.format("Alembic", place, "alembic upgrade head")
+    return not any(UPGRADES_RE.search(read_text(folder, path)) for path in own)
 
 
 def node_plan(folder, wishes, package):
@@ -439,7 +446,8 @@ def node_plan(folder, wishes, package):
         lines += [BUILD_VARIABLES + "RUN " + build]
     # Its variables come from the server, but `node --env-file=.env` doesn't start without the file. Only now: the project
     # may make one where it finds none.
-    lines += ["RUN touch .env", "ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0", start_line(start), ""]
+    lines += ["RUN touch .env", "ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0"]
+    lines += [start_line(in_place(start)), ""]
     return {
         "runtime": "node",
         "kind": node_kind(wishes, package),
@@ -480,14 +488,29 @@ def begins_bot(text):
     return begins and names_bot(text) and BOT_WAITS.search(text)
 
 
-def told_idle(folder, start):
+def idle_programs(folder, start, kind):
     """A project may have several programs, such as a site and its bot, and here only one of them runs."""
     idle = re.findall(r"(?m)^(?!release:)[\w-]+:[ \t]*(.*\S)", read_text(folder, "Procfile"))
-    if not idle and begins_bot(read_text(folder, "bot.py")):
+    # Beside another bot it would take that one's messages.
+    if not idle and kind != "worker" and begins_bot(read_text(folder, "bot.py")):
         others = (read_text(folder, name) for name in os.listdir(folder) if name.endswith(".py"))
         idle = [] if any(map(IMPORTS_BOT_RE.search, others)) else ["python bot.py"]
-    idle = [command for command in idle if command != start]
-    return NOT_STARTED.format(", ".join(idle)) if idle else ""
+    return [command for command in idle if command != start]
+
+
+def told_undone(kind, port, start, idle, migrates):
+    """What the start command leaves undone, with one that does it. Given alone, that might be taken for a bot's, which gets
+    no visitors, or for that of the tools for its pages."""
+    if not idle and migrates:
+        return ""
+    told = [] if migrates else [NOT_MIGRATED.format("Alembic")]
+    told += [NOT_STARTED.format(", ".join(idle))] if idle else []
+    wishes = {"type": "worker" if kind == "worker" and not idle else "python"}
+    if kind == "web":
+        wishes["port"] = port
+    before = "" if migrates else "alembic upgrade head || exit 1; "
+    wishes["start"] = before + "".join(map(BESIDE.format, idle)) + start
+    return " ".join([*told, HOW_TO_START.format(json.dumps(wishes, ensure_ascii=False))])
 
 
 def framework_of(folder, text):
@@ -563,7 +586,7 @@ def python_plan(folder, wishes):
         install = "pip install pipenv && pipenv install --system --deploy"
     install = wishes.get("install") or install
     for server in ("uvicorn", "gunicorn"):
-        if start.startswith(server) and not re.search(r"(?im)^[ \t]*" + server, requirements):
+        if re.search(r"(?:^|[;&] |\bexec )" + server, start) and not re.search(r"(?im)^[ \t]*" + server, requirements):
             install += " && pip install " + server
     django = django_settings(folder)
     if django:
@@ -584,15 +607,15 @@ def python_plan(folder, wishes):
         lines += fit_settings(*django)
     for command in filter(None, (wishes.get("build"), COLLECT if django else "")):
         lines += [BUILD_VARIABLES + "RUN " + command]
-    lines += [start_line(start, MIGRATE if django and not wishes.get("start") else ""), ""]
+    whole = (MIGRATE if django and not wishes.get("start") else "") + in_place(start)
+    lines += [start_line(whole), ""]
     dockerfile = "\n".join(lines)
-    notices = [told_alembic(folder, dockerfile, "start в yelto.json")]
-    if not wishes.get("start"):
-        notices += [told_idle(folder, start)]
+    idle = [] if wishes.get("start") else idle_programs(folder, start, kind)
+    port = wishes.get("port", 8000)
     return {
         "runtime": "python",
         "kind": kind,
-        "port": wishes.get("port", 8000),
+        "port": port,
         "dockerfile": dockerfile,
-        "notice": " ".join(filter(None, notices)),
+        "notice": told_undone(kind, port, whole, idle, not lacks_alembic(folder, dockerfile)),
     }
