@@ -10,7 +10,7 @@ const NAME = 'go.work'
 /** Those of modules, which stand in it with or without quotes. */
 const PATHS = /(?<=^|[\s(])(["`]?)(\.\.?(?:[\\/][^\s"`)]*)?)\1(?=[\s)]|$)/gm
 
-const foldersAbove = (folder: string): string[] =>
+export const foldersAbove = (folder: string): string[] =>
   dirname(folder) === folder ? [] : [dirname(folder), ...foldersAbove(dirname(folder))]
 
 const hasList = (folder: string) => existsSync(join(folder, NAME))

@@ -1,4 +1,5 @@
 export { builtPlace, isOfCmake, isOfConan } from './builds.ts'
+export { cargoEnvironment } from './cargo-target.ts'
 export { checkoutState } from './checkout-state.ts'
 export {
   commitAt,

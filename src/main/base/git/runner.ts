@@ -1,6 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '#shared/base'
 import { pathFailure } from '#shared/platform'
+import { cargoEnvironment } from './cargo-target.ts'
 import { goEnvironment } from './go-workspace.ts'
 import { guardFor, hooksEnvironment } from './guard.ts'
 import { GitError, type GitOptions, inWords, spawnGit } from './process.ts'
@@ -52,7 +53,8 @@ export const runGitOnPaths = (
 
 /** Hooks inherit our options: with literal paths their own `git diff -- '*.ts'` would find nothing to check. */
 export const runGitWithHooks = async (root: string, args: readonly string[], options?: GitOptions): Promise<string> => {
-  const env = { ...(await hooksEnvironment(root)), ...(await goEnvironment(root)), ...options?.env }
+  const forBuilds = { ...(await goEnvironment(root)), ...(await cargoEnvironment(root)) }
+  const env = { ...(await hooksEnvironment(root)), ...forBuilds, ...options?.env }
   return runGit(root, ['--no-literal-pathspecs', ...args], { ...options, env, long: true })
 }
 

@@ -54,6 +54,17 @@ test('only in the copy of a task Poetry and Pipenv keep their environments in th
   ])
 })
 
+test('the agent of a task builds with Cargo in the task’s copy, where the user’s builds share a folder', async () => {
+  const main = testRepo({ 'Cargo.toml': '', '.gitignore': 'target/\n' })
+  vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
+  vi.stubEnv('CARGO_TARGET_DIR', '/builds')
+  const copy = join(main.home, 'copy')
+  main.git('worktree', 'add', '-b', 'yelto/task-1', copy)
+  const { thread, say } = createTestManager()
+  const { config } = await say(await thread({ cwd: copy, gitBranch: 'yelto/task-1' }))
+  expect(config.env.CARGO_TARGET_DIR).toBe(join(copy, 'target'))
+})
+
 test('the commands of a chat run on the Node.js of its project once the user trusts that', async () => {
   const { root, home } = testRepo({ '.nvmrc': '14' })
   vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))

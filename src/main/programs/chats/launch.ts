@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { agentGitEnvironment, commonDirOf } from '#main/base/git'
+import { agentGitEnvironment, cargoEnvironment, commonDirOf } from '#main/base/git'
 import { claudeHome, codexHome, pathInProject, pathOutsideProjects } from '#main/base/platform'
 import { IN_TASK_COPY, ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
@@ -115,7 +115,7 @@ export async function prepareLaunch(
       ...plan.env,
       ...(model && { ANTHROPIC_MODEL: model }),
       ...(await agentGitEnvironment(cwd)),
-      ...(isOfTask && IN_TASK_COPY),
+      ...(isOfTask && { ...IN_TASK_COPY, ...(await cargoEnvironment(cwd)) }),
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
       // A teammate's memory is that of its home, which the user sees and every program reads.
       ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),

@@ -163,6 +163,14 @@ test('an agent hears of a list of Go modules above the project, and which one ho
   expect(text).toContain('Соседние репозитории')
 })
 
+test('an agent hears where to build with Cargo in its copy, and builds in the main folder as the user does', async () => {
+  const { main, app } = await openProject({ 'Cargo.toml': '', '.gitignore': 'target/\n' })
+  vi.stubEnv('CARGO_TARGET_DIR', main.path('../builds'))
+  const { extras, path } = await app.launch('pane-a')
+  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain(`CARGO_TARGET_DIR="${path('target')}"`)
+  expect(extras.env.CARGO_TARGET_DIR).toBeUndefined()
+})
+
 test('an agent is told to leave a repository beside the project to the user where the project names it', async () => {
   const { main, app } = await openProject({ 'a.txt': 'see ../lib/a.js' })
   const hears = async (paneId: string) =>

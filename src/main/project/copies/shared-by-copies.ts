@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { eachRecord, goWorkspaceFor, hooksDirOf, runGit } from '#main/base/git'
+import { cargoEnvironment, eachRecord, goWorkspaceFor, hooksDirOf, runGit } from '#main/base/git'
 import { isInside, namesIn, platform } from '#shared/platform'
 import { escapeRegExp } from '#shared/programs/settings'
 import { sharesCacheOfDvc } from './contents/dvc.ts'
@@ -147,15 +147,17 @@ const isHidden = (folder: string) => /[\\/]\./.test(folder)
  * what stands for it here.
  */
 export async function sharedByCopies(name: string, project: string, copy: string): Promise<string> {
-  const [uses, tools, readBranch, firebase, compose, goWorkspace, sharesCache] = await Promise.all([
-    signsIn(project, copy),
-    toolsIn(copy),
-    hooksReadBranch(project),
-    firebaseHints(project, copy),
-    composeAbove(project, copy),
-    goWorkspaceFor(copy),
-    sharesCacheOfDvc(copy),
-  ])
+  const [uses, tools, readBranch, firebase, compose, goWorkspace, sharesCache, { CARGO_TARGET_DIR: cargoTarget }] =
+    await Promise.all([
+      signsIn(project, copy),
+      toolsIn(copy),
+      hooksReadBranch(project),
+      firebaseHints(project, copy),
+      composeAbove(project, copy),
+      goWorkspaceFor(copy),
+      sharesCacheOfDvc(copy),
+      cargoEnvironment(copy),
+    ])
   const ifHas = (sign: Sign, text: string) => (uses(sign) ? text : '')
   const withWorker =
     uses('laravel') || uses('rails')
@@ -232,6 +234,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ),
     goWorkspace &&
       `- go.work выше папки проекта — общий: go work use не запускай, это сломает сборку пользователя. Перед командами go и git commit в своей копии ставь GOWORK="${goWorkspace}": там те же модули, но вместо основной папки — твоя копия.`,
+    cargoTarget &&
+      `- Папка сборки Cargo у пользователя общая: cargo молча возьмёт из неё код, который собрал он или другой агент. Перед cargo, tauri и git commit в своей копии ставь CARGO_TARGET_DIR="${cargoTarget}", а в основной папке — нет.`,
     ifHas(
       'golangci',
       '- golangci-lint запускай с --allow-serial-runners: иначе он падает, пока работает у другого агента.',

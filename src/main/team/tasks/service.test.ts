@@ -407,6 +407,16 @@ test('a check of a project in a list of Go modules gets that list with its own c
   await reaches(task.id, 'done')
 })
 
+test('a check builds with Cargo in its own copy, where the user’s builds share a folder', async () => {
+  const project = taskProject({ 'Cargo.toml': '', '.gitignore': 'target/\n' })
+  project.write({ '../.cargo/config.toml': '[build]\ntarget-dir = "/builds"\n' })
+  const { service, reaches } = taskService(project, writesHello)
+  const task = taskInput(project.root, { quality: quality('test "$CARGO_TARGET_DIR" = "$PWD/target"', 0) })
+  await service.create(task)
+  await service.start(task.id)
+  await reaches(task.id, 'done')
+})
+
 test('a check that found golangci-lint at work elsewhere is run again, and its agent has nothing to mend', async () => {
   const project = taskProject()
   const { service, reaches, prompts } = taskService(project, writesHello)

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { goEnvironment } from '#main/base/git'
+import { cargoEnvironment, goEnvironment } from '#main/base/git'
 import { pathInProject } from '#main/base/platform'
 import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
@@ -32,6 +32,7 @@ async function environmentFor(
     ...bareEnvironment(process.env),
     ...(path && { PATH: path }),
     ...(await goEnvironment(folder)),
+    ...(await cargoEnvironment(folder)),
   }
   if (hasOutsideEnvironments(folder)) Object.assign(env, IN_TASK_COPY)
   for (const name of approved) {
