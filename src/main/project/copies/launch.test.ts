@@ -129,6 +129,17 @@ test('an agent hears how to get its edits back only from a lint-staged that take
   expect(heard).toEqual([true, false])
 })
 
+test('an agent hears that a desktop application keeps the user’s real data outside the project', async () => {
+  const { main, app } = await openProject({ 'package.json': '{ "dependencies": { "electron-to-chromium": "1" } }' })
+  const hears = async (paneId: string) =>
+    readFileSync((await app.launch(paneId)).extras.promptFiles?.plain ?? '', 'utf8').includes('настоящие данные')
+  expect(await hears('pane-a')).toBe(false)
+  main.commit({ 'package.json': '{ "devDependencies": { "electron": "^33.2.0" } }' })
+  expect(await hears('pane-b')).toBe(true)
+  main.commit({ 'package.json': '{}', 'src-tauri/tauri.conf.json': '{}' })
+  expect(await hears('pane-c')).toBe(true)
+})
+
 test('an agent hears how its commits get the number of the user’s task where a hook takes it from the branch', async () => {
   const { main, app } = await openProject()
   const hear = async (paneId: string) => {

@@ -58,6 +58,7 @@ const SIGNS = {
   golangci: /^\.golangci\.\w+$/,
   phones:
     /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
+  tauri: /^(?:tauri\.conf\.json5?|Tauri\.toml)$/,
   boards:
     /^(?:platformio\.ini|.*\.(?:ino|ioc|uvprojx|ewp)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
 }
@@ -129,7 +130,7 @@ const LINT_STAGED = 'lint-staged": *"[^0-9"]*([0-9]|1[0-4]|15\\.[0-2])\\.'
  * comes with that is a comment.
  */
 const SERVED = '^[[:space:]]*webServer|start-server-and-test|test-storybook'
-const TOOLS = `laravel/sail|${LINT_STAGED}|testcontainers|express|${MIGRATORS}|${SERVED}`
+const TOOLS = `"electron": *"|laravel/sail|${LINT_STAGED}|testcontainers|express|${MIGRATORS}|${SERVED}`
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
@@ -244,6 +245,8 @@ export async function sharedByCopies(name: string, project: string, copy: string
       'phones',
       '- Телефоны и эмуляторы тоже общие: установка приложения заменяет чужую сборку. Свою проверяй на своём эмуляторе или под другим id приложения, а с телефона пользователя приложение и его данные без просьбы не удаляй.',
     ),
+    (uses('tauri') || /"electron":/i.test(tools)) &&
+      `- Настольное приложение, запущенное из копии (в том числе тестами), откроет настоящие данные пользователя, и миграция может их испортить. Дай ему отдельные и проверь, что оно взяло их: в Electron — --user-data-dir=<временная папка>, в Tauri — --config '{"identifier":"<прежний>.${name}"}'. Если оно сразу завершилось без ошибки, ты видишь не своё окно, а пользователя.`,
     ifHas(
       'boards',
       '- Платы на USB тоже общие: прошивай только по просьбе и с явным портом; занятый порт освобождает пользователь.',
