@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { cargoEnvironment, goEnvironment } from '#main/base/git'
+import { cargoEnvironment, goEnvironment, runGit } from '#main/base/git'
 import { pathInProject } from '#main/base/platform'
 import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
@@ -19,6 +19,19 @@ const PORT_NAME = /^YELTO_PORT_[A-Z0-9_]{1,40}$/
 
 const isPort = (value: string) => /^\d{4,5}$/.test(value) && Number(value) >= 1024 && Number(value) <= 65_535
 
+/**
+ * Where CI is set, electron-builder uploads what it builds to the release that the user prepares, and fails without the login for
+ * that. Not for a pull request, which it knows by this variable, and which the result of a task is too.
+ */
+async function withoutUpload(folder: string): Promise<Record<string, string>> {
+  const search = ['--no-literal-pathspecs', 'grep', '-q', '-F', '-e', '"electron-builder"', '--', ':/*package.json']
+  const isUsed = await runGit(folder, search).then(
+    () => true,
+    () => false,
+  )
+  return isUsed ? { BITRISE_PULL_REQUEST: '1' } : {}
+}
+
 async function environmentFor(
   folder: string,
   path: string | undefined,
@@ -33,6 +46,7 @@ async function environmentFor(
     ...(path && { PATH: path }),
     ...(await goEnvironment(folder)),
     ...(await cargoEnvironment(folder)),
+    ...(await withoutUpload(folder)),
   }
   if (hasOutsideEnvironments(folder)) Object.assign(env, IN_TASK_COPY)
   for (const name of approved) {

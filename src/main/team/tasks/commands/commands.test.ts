@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
 import { platform } from '#shared/platform'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { runQualityCommand } from './command.ts'
@@ -26,6 +27,15 @@ test('a command gets no variable that was not approved', async () => {
   // The shell itself adds these.
   const allowed = /^(?:PATH|HOME|LANG|LC_ALL|TMP|TEMP|CI|NO_COLOR|API_TOKEN|YELTO_PORT_WEB|PWD|OLDPWD|SHLVL|_|)$/
   expect(names.filter((name) => !allowed.test(name ?? ''))).toEqual([])
+})
+
+test('electron-builder takes a command for one of a pull request, whose builds it uploads nowhere', async () => {
+  const { root, commit } = testRepo({ 'package.json': '{ "devDependencies": { "electron-builder-notarize": "1" } }' })
+  const isPullRequest = async () =>
+    (await runQualityCommand(root, 'test -n "$CI" && test -n "$BITRISE_PULL_REQUEST"', 0, never())).ok
+  expect(await isPullRequest()).toBe(false)
+  commit({ 'apps/desk/package.json': '{ "devDependencies": { "electron-builder": "^26.0.0" } }' })
+  expect(await isPullRequest()).toBe(true)
 })
 
 test('a command runs on the Node.js that the user’s shell or nvm chooses for the project', async () => {
