@@ -45,6 +45,9 @@ const OUTPUT_AS_ERROR = 4000
 const WAITS_FOR_OTHER = /parallel golangci-lint is running/i
 const RUN_AGAIN_MS = 1000
 
+/** A program that the user's tools start anew runs for longer, and each look is at all programs of his folder. */
+const LOOK_EVERY_MS = 2000
+
 const COPIED_PACKAGES =
   'Установленные пакеты там те же, что в твоей копии: если нет такого, который нужен коду, установи его у себя. ' +
   'postinstall проекта (prisma generate и подобное) там не запускался.'
@@ -267,13 +270,14 @@ export class TaskValidation {
     let isRepeated = false
     for (;;) {
       // It takes less time than the making of a candidate.
-      const servers = watchServers([project, worktreesDirOf(project)])
-      const fault = await this.checkCandidate(run)
+      const servers = watchServers(project, worktreesDirOf(project))
+      const looking = setInterval(async () => (await servers).look(), LOOK_EVERY_MS)
+      const fault = await this.checkCandidate(run).finally(() => clearInterval(looking))
       if (fault) return fault
       const record = this.records.get(run.id)
       const { workspace, quality, autoMerge, ownerTeamId, candidate } = record
       const isAccepted = accepted !== undefined && accepted === candidate?.sourceCommit
-      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await (await servers)())
+      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await (await servers).spokenTo())
       // The user has seen it already. What a role of a team has merged is checked once more, with all the rest.
       const isSettled = isAccepted || (ownerTeamId !== undefined && ownerTeamId !== run.id)
       if (autoMerge && !isSettled && !isRepeated && ports.length > 0) {

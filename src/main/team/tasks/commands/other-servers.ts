@@ -58,19 +58,37 @@ export async function portsNamedIn(
 
 /**
  * A test that starts a server on a fixed port may get its answers from one that runs there already, such as the user's own of
- * the same project. Call the answer after the test: it names the ports of such servers that somebody has spoken to meanwhile.
+ * the same project. Called after the test, `spokenTo` names the ports of such servers that somebody has spoken to meanwhile.
+ * `copies`: the folder with the worktrees, where tests run.
  */
-export async function watchServers(folders: readonly string[]): Promise<() => Promise<number[]>> {
+export async function watchServers(project: string, copies: string) {
   const before = await connections()
   const known = new Set(before.map(({ id }) => id))
-  const sockets = before.length > 0 ? await socketsOf(folders) : new Set()
+  const sockets = before.length > 0 ? await socketsOf([project, copies]) : new Set()
   const servers = before.filter(({ state, inode }) => state === LISTENS && sockets.has(inode))
   const ports = new Set(servers.map((server) => server.ports[0] ?? 0))
-  return async () => {
+  const clientsOfUser = new Set<number>()
+
+  /**
+   * To be called every few seconds during the test. A desktop application that shows the page is ended and started anew whenever the user saves
+   * its code: the connections that it leaves are then like those of a test, and nobody knows any more whose they were.
+   */
+  const look = async () => {
+    if (ports.size === 0) return
+    const isNew = ({ ports: [own = 0, other = 0], state }: Connection) =>
+      state === IS_OPEN && ports.has(other) && !clientsOfUser.has(own)
+    const clients = (await connections()).filter(isNew)
+    const ofUser = clients.length > 0 ? await socketsOf([project]) : new Set()
+    for (const { ports, inode } of clients) if (ofUser.has(inode)) clientsOfUser.add(ports[0] ?? 0)
+  }
+
+  const spokenTo = async () => {
     if (ports.size === 0) return []
     // Those of the test have ended with it. By others the user's page hears of new code, and fetches it, in his own browser.
     const now = await connections()
-    const fresh = now.filter(({ id, state }) => !known.has(id) && ![IS_OPEN, IS_LEFT].includes(state))
+    const isOfTest = ({ id, ports, state }: Connection) =>
+      !known.has(id) && ![IS_OPEN, IS_LEFT].includes(state) && !ports.some((port) => clientsOfUser.has(port))
+    const fresh = now.filter(isOfTest)
     return [...ports].filter((port) => {
       const hasPage = now.some(({ ports: [own], state }) => own === port && state === IS_OPEN)
       // The server closes those of a page when they rest. A closed one stays with whoever closes it first, which for a test is
@@ -78,4 +96,5 @@ export async function watchServers(folders: readonly string[]): Promise<() => Pr
       return fresh.some(({ ports: [own, other] }) => other === port || (own === port && !hasPage))
     })
   }
+  return { look, spokenTo }
 }
