@@ -4,21 +4,32 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { platform } from '#shared/platform'
 import { untilCommitted } from './git-turn.ts'
 
-test('a commit whose text stays open for hours holds up only the first of the steps that would move its branch', async () => {
-  const folder = realpathSync(tmpdir())
-  const commit = { pid: 7, ppid: 1, group: 7, terminal: 'pts/1', foreground: 7, stopped: false, name: 'git' }
-  vi.spyOn(platform, 'runningProcesses').mockResolvedValue([commit])
-  vi.spyOn(platform, 'processCommandLine').mockResolvedValue('git commit -v')
-  const looks = vi.spyOn(platform, 'workingFolder').mockResolvedValue(folder)
-  vi.useFakeTimers({ toFake: ['Date'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const ended = vi.fn()
-  const first = untilCommitted(folder).then(ended)
-  await vi.waitUntil(() => looks.mock.calls.length > 1, 20_000)
-  expect(ended).not.toHaveBeenCalled()
-  vi.setSystemTime(Date.now() + 10 * 60_000)
-  await first
-  looks.mockClear()
-  await untilCommitted(folder)
-  expect(looks).toHaveBeenCalledTimes(1)
-})
+test.each([
+  ['a release', undefined, 1],
+  ['a merge that nobody waits for', 600_000, 9],
+])(
+  'a commit whose text stays open for hours holds up only the first step that would move its branch: %s',
+  async (_, longest, minutes) => {
+    const folder = realpathSync(tmpdir())
+    const commit = { pid: minutes, ppid: 1, group: 7, terminal: 'pts/1', foreground: 7, stopped: false, name: 'git' }
+    vi.spyOn(platform, 'runningProcesses').mockResolvedValue([commit])
+    vi.spyOn(platform, 'processCommandLine').mockResolvedValue('git commit -v')
+    const looks = vi.spyOn(platform, 'workingFolder').mockResolvedValue(folder)
+    vi.useFakeTimers({ toFake: ['Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const ended = vi.fn()
+    const begun = Date.now()
+    const first = untilCommitted(folder, longest).then(ended)
+    await vi.waitUntil(() => looks.mock.calls.length > 1, 20_000)
+    expect(ended).not.toHaveBeenCalled()
+    vi.setSystemTime(begun + minutes * 60_000)
+    looks.mockClear()
+    await vi.waitUntil(() => looks.mock.calls.length > 1, 20_000)
+    expect(ended).not.toHaveBeenCalled()
+    vi.setSystemTime(begun + (minutes + 2) * 60_000)
+    await first
+    looks.mockClear()
+    await untilCommitted(folder, longest)
+    expect(looks).toHaveBeenCalledTimes(1)
+  },
+)

@@ -66,10 +66,10 @@ async function commitsIn(folder: string): Promise<number[]> {
 /** Since when something waits for these commits: one that hangs, or whose text stays open for hours, holds up no second step. */
 const waitedFor = new Map<number, number>()
 
-function isWorthWaiting(commit: number): boolean {
+function isWorthWaiting(commit: number, longestMs: number): boolean {
   const since = waitedFor.get(commit) ?? Date.now()
   waitedFor.set(commit, since)
-  return Date.now() < since + COMMIT_MS
+  return Date.now() < since + longestMs
 }
 
 /**
@@ -77,7 +77,8 @@ function isWorthWaiting(commit: number): boolean {
  * holds no lock, and yet fails when the branch has moved: his text is lost with the next commit. And `pre-commit` has taken his
  * loose edits out of the files until it ends.
  */
-export async function untilCommitted(folder: string): Promise<void> {
+export async function untilCommitted(folder: string, longestMs = COMMIT_MS): Promise<void> {
   const place = await realpath(folder).catch(() => folder)
-  while ((await commitsIn(place)).some(isWorthWaiting)) await pause(LOOK_EVERY_MS)
+  const isAwaited = (commit: number) => isWorthWaiting(commit, longestMs)
+  while ((await commitsIn(place)).some(isAwaited)) await pause(LOOK_EVERY_MS)
 }

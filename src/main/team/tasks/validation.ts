@@ -45,6 +45,9 @@ const OUTPUT_AS_ERROR = 4000
 const WAITS_FOR_OTHER = /parallel golangci-lint is running/i
 const RUN_AGAIN_MS = 1000
 
+/** For a commit of the user's, whose hooks may run all tests. Nobody waits for a task that merges by itself. */
+const COMMIT_MS = 600_000
+
 /** A program that the user's tools start anew runs for longer, and each look is at all programs of his folder. */
 const LOOK_EVERY_MS = 2000
 
@@ -418,7 +421,7 @@ export class TaskValidation {
   /** The whole of it holds the queue: no task of the project changes while a merge is under way. */
   private async integrate(id: string, run?: TaskRun): Promise<Outcome> {
     const { workspace: place } = this.records.get(id)
-    if (place) await untilCommitted(place.root)
+    if (place) await untilCommitted(place.root, run && COMMIT_MS)
     return this.records.serial(id, async () => {
       if (run?.isOver) return 'paused'
       const record = this.records.get(id)
