@@ -147,10 +147,13 @@ test('the ways into servers are never committed: plans of Terraform, settings of
   const files = { 'prod.yaml': sops('ENC[AES256_GCM,data:a]'), 'vars.yml': vault('61'), 'edited.yml': vault('61') }
   const repo = testRepo({ ...files, 'dev.yaml': sops('ENC[AES256_GCM,data:a]'), 'plain.yaml': 'a' })
   const key = Buffer.from(PEM).toString('base64')
+  const halfOfTauri = (title: string) =>
+    Buffer.from(`untrusted comment: ${title}\nRWRTY0IymHj79Lk0iyaMVbB2eQum3lmA`).toString('base64')
   const byContent = {
     'k3s.yaml': `users:\n- name: x\n  user:\n    client-key-data: ${key}`,
     kubeconfig: 'users:\n- name: x\n  user:\n    token: abcdef.0123456789abcdef',
     'wg0.conf': `[Interface]\nPrivateKey = ${'a'.repeat(43)}=\n`,
+    updater: halfOfTauri('rsign encrypted secret key'),
     'plan.out': 'PK\x03\x04\x14\0\x08\0\x08\0\xa2\x2b\0\0\0\0\0\0\0\0\0\0\0\0\0\0\x06\0\x09\0tfplan',
     'plan.json': '{"format_version":"1.2","terraform_version":"1.11.4","planned_values":{}}',
     'backup.json': '{\n  "version": 4,\n  "terraform_version": "1.11.4",\n  "serial": 1\n}',
@@ -165,6 +168,7 @@ test('the ways into servers are never committed: plans of Terraform, settings of
     'tasks/kubeconfig.yml': '- copy: { src: admin.conf, dest: ~/.kube/config }',
     'vault_passwords.yml': vault('61'),
     'ca.yaml': `ca: ${Buffer.from('-----BEGIN CERTIFICATE-----\nb3BlbnNzaC1rZXk').toString('base64')}`,
+    'updater.pub': halfOfTauri('minisign public key: 1BC0D2FEE06CC89D'),
     'schema.json': '{"format_version":"1.0","provider_schemas":{}}',
     'bin/tfplan': '#!/bin/sh\nterraform plan "$@"\n',
     'ansible/.vault_pass': '#!/bin/sh\npass show ansible\n',

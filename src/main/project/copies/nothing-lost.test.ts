@@ -309,7 +309,7 @@ test('a trained model and a report are in the trash when the copy goes, also fro
 test.each(['a release', 'a closed pane'])(
   'a key that an agent has made to sign an application reaches the project with %s',
   async (way) => {
-    const ignored = 'deps/\n*.jks\nkey.properties\nlocal.properties\n/shared\n'
+    const ignored = 'deps/\n*.jks\n*.key*\nkey.properties\nlocal.properties\n/shared\n'
     const { main, app } = await openProject({ '.gitignore': ignored, 'android/build.gradle': '' })
     main.write({ 'android/old.jks': 'ключ пользователя', 'android/local.properties': 'sdk.dir=/sdk\n' })
     symlinkSync('../elsewhere', main.path('shared'))
@@ -320,12 +320,14 @@ test.each(['a release', 'a closed pane'])(
       'shared/behind-a-link.jks': '',
       [own]: key,
       [others]: 'другой',
+      'desk/updates.key': 'ключ обновлений',
+      'desk/updates.key.pub': '',
       'android/key.properties': `storeFile=${copy.path(own)}\n`,
       'android/local.properties': 'sdk.dir=/sdk\nstorePassword=a\n',
     })
     if (way === 'a release') {
       const { text } = await app.ask('pane-a', 'start')
-      expect(text).toMatch(/перенесены в основную папку: .*android\/app\/upload\.jks\./)
+      expect(text).toMatch(/перенесены в основную папку: .*android\/app\/upload\.jks, desk\/updates\.key\./)
       expect(text).toContain('осталось только в твоей копии: android/old.jks.')
       copy.write({ 'android/app/key.properties': 'added=later\n' })
       await app.closeAll()
@@ -336,6 +338,7 @@ test.each(['a release', 'a closed pane'])(
       expect(readdirSync(join(main.home, 'trash', 'android'))).toEqual(['old.jks'])
     }
     expect(readFileSync(main.path(own))).toEqual(key)
+    expect(main.read('desk/updates.key')).toBe('ключ обновлений')
     expect(main.read('android/key.properties')).toBe(`storeFile=${main.path(own)}\n`)
     expect(main.read('android/local.properties')).toBe('sdk.dir=/sdk\nstorePassword=a\n')
     expect([main.read(others), main.git('status', '--porcelain')]).toEqual(['ключ пользователя', ''])

@@ -1,5 +1,6 @@
 // The key by which an application is signed for its first release. Stores and phones take no update without it, and nobody can
 // make it again.
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { safeFile } from '#main/base/git'
 import { hiddenIn } from '../excludes.ts'
@@ -9,6 +10,10 @@ import type { Places } from './tree-calls.ts'
 
 /** Android's tools make the one for trials by themselves. */
 const KEYS = /(?:^|\/)(?!debug\.)[^/]+\.(?:jks|keystore|p12|pfx|p8)$/i
+
+/** That of Tauri, by which installed applications know their updates. The public half lies beside it. */
+const isKeyForUpdates = (copy: string, path: string) => /\.key$/i.test(path) && existsSync(join(copy, `${path}.pub`))
+
 /** Expo has the passwords of a key there. */
 const PASSWORDS = /(?:^|\/)credentials\.json$/i
 
@@ -17,7 +22,8 @@ const PASSWORDS = /(?:^|\/)credentials\.json$/i
  * copy has. Answers which have arrived. Never rejects.
  */
 export async function releaseKeys({ repo, copy }: Places, files: readonly string[]): Promise<string[]> {
-  const keys = files.filter((path) => KEYS.test(path) && !isOfMissingProject(copy, repo, path))
+  const isKey = (path: string) => KEYS.test(path) || isKeyForUpdates(copy, path)
+  const keys = files.filter((path) => isKey(path) && !isOfMissingProject(copy, repo, path))
   const wanted = keys.length > 0 ? [...keys, ...files.filter((path) => PASSWORDS.test(path))] : []
   const released: string[] = []
   // What git doesn't ignore there the user would commit.
