@@ -47,14 +47,24 @@ test.each<[string, string, Answer, string]>([
 
 const AWAY = { CLAUDE_CODE_OAUTH_TOKEN: 'token', ANTHROPIC_BASE_URL: '' }
 
-test.each<[string, { model?: string; extras?: object; settings?: string; from?: string }, string | undefined]>([
+interface Resumed {
+  model?: string
+  extras?: object
+  settings?: string
+  from?: string
+  /** the model of the account in which the pane was before */
+  before?: string
+}
+
+test.each<[string, Resumed, string | undefined]>([
   ['goes on with its last model in an account', {}, 'opus'],
+  ["goes on with its last model after another vendor's in an account", { before: 'vendor/other' }, 'opus'],
   ['keeps the model of its pane in an account', { model: 'sonnet' }, undefined],
   ['takes the model that the user has chosen for all in one', { settings: '{ "model": "haiku" }' }, undefined],
   ['starts also with settings that cannot be read, in an account', { settings: '{' }, undefined],
   ['is left alone in an account that is not signed in', { extras: { env: {} } }, undefined],
   ["asks for no model of another vendor's in an account", { extras: { env: AWAY }, from: 'glm-5' }, 'sonnet'],
-])('a conversation of Claude Code %s by token', async (_, { model, extras, settings = '{}', from }, kept) => {
+])('a conversation of Claude Code %s by token', async (_, { model, extras, settings = '{}', from, before }, kept) => {
   const home = mkdtempSync(join(tmpdir(), 'account-'))
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)
@@ -70,6 +80,7 @@ test.each<[string, { model?: string; extras?: object; settings?: string; from?: 
   const options = { paneId: 'p1', agent: 'claude', agentSessionId: SESSION, cwd: '/w', model }
   const launch = { options, extras: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'token' }, ...extras } } as unknown as Launch
   const stage = createAccountStage({ conversations: {} as never, inPage: fakePage(), notePane: vi.fn() })
+  if (before) await stage.run({ options, extras: { env: {}, model: before } } as unknown as Launch)
   await stage.run(launch)
   expect(launch.extras.model).toBe(kept)
 })

@@ -18,9 +18,8 @@ export const createAccountStage = ({ conversations, inPage, notePane }: AccountS
     if (extras.model) hadModelOfAccount.add(paneId)
     if (!agentSessionId || freshSession) return
     if (agent === 'claude' && !model) {
-      extras.model ||= hadModelOfAccount.has(paneId)
-        ? await ownClaudeModel({ ...process.env, ...extras.env })
-        : await claudeModelToKeep(extras.env, { sessionId: agentSessionId, cwd })
+      extras.model ||= await claudeModelToKeep(extras.env, { sessionId: agentSessionId, cwd })
+      if (hadModelOfAccount.has(paneId)) extras.model ||= await ownClaudeModel({ ...process.env, ...extras.env })
     }
     if (agent !== 'codex') return
     const home = extras.env.CODEX_HOME || codexHome()
