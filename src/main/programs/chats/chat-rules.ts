@@ -124,7 +124,7 @@ export function patchedMeta(meta: ChatMeta, patch: ChatChange): ChatMeta {
   for (const name of ['workspaceId', 'gitBranch', 'answersTo', ...OPTION_NAMES] as const) {
     if (clearable[name] !== undefined) change[name] = clearable[name] || undefined
   }
-  if (meta.model && 'model' in change && !change.model) change.hadModel = true
+  if (meta.model && 'model' in change && !change.model) change.hadModel = 'user'
   // Who chooses a mode himself wants that one.
   if (patch.permissionMode !== undefined) change.fullMode = patch.fullMode
   if ('permissionMode' in change && change.permissionMode !== meta.permissionMode) {

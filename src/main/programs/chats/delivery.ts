@@ -210,7 +210,8 @@ export class Delivery {
     try {
       // The chat's options as they are now: the user may have changed them meanwhile.
       const { nativeSessionId, effort, permissionMode, hadModel } = current()
-      const model = plan.model || current().model
+      const model = () => plan.model || this.records.get(chatId)?.model
+      let modelOfTurn: string | undefined
       const { claudeEffort, chatBare } = deps.settings()
       place.engine = createEngine(engine, {
         ...surroundings,
@@ -219,13 +220,19 @@ export class Delivery {
         trusted,
         sessionId: nativeSessionId,
         restoreSession: () => this.restoreSession(chatId, place),
-        model,
-        hadModel,
+        model: model(),
+        hadModel: Boolean(hadModel),
         effort: effort ?? asEffort(claudeEffort),
         permissionMode,
         allowed,
         bare: chatBare,
-        onEvent: (event) => events.onEngineEvent(event),
+        onEvent: (event) => {
+          if (event.type === 'turn.start') modelOfTurn = model()
+          events.onEngineEvent(event)
+          // A turn that fails leaves the conversation with the model of before.
+          const isAnswered = event.type === 'turn.end' && event.status === 'ok'
+          if (engine === 'claude' && isAnswered && !modelOfTurn) this.noteModel(chatId, undefined)
+        },
         onModeChange: (mode) => {
           if (!this.live.isCurrent(chatId, place)) return
           const meta = current()
@@ -235,14 +242,18 @@ export class Delivery {
           if (permissionMode !== mode) void this.live.setOptions(chatId, { permissionMode })
         },
       })
-      const hasModel = model ? true : undefined
-      if (engine === 'claude' && hasModel !== hadModel) this.records.put(metaWith(current(), { hadModel: hasModel }))
+      if (engine === 'claude' && plan.model) this.noteModel(chatId, hadModel ?? 'account')
     } catch (error) {
       session?.release()
       throw error
     }
     place.release = () => session?.release()
     return place.engine
+  }
+
+  private noteModel(chatId: string, hadModel: ChatMeta['hadModel']) {
+    const meta = this.records.get(chatId)
+    if (meta && meta.hadModel !== hadModel) this.records.put(metaWith(meta, { hadModel }))
   }
 
   private async compose(chatId: string, typed: string, paths: string[]) {

@@ -52,7 +52,7 @@ export interface ChatEngineConfig extends EngineOptions {
    * that holds the conversation; nothing when there is none, or when the turn on its way tells of it (`recall`).
    */
   restoreSession?(): Promise<string | undefined>
-  /** As in `ChatMeta`. */
+  /** The conversation may have another model than Claude Code's own, which is to be left unless `model` is given. */
   hadModel?: boolean
   /** What the user has allowed for the whole conversation; it outlives the program. */
   allowed?: Set<string>

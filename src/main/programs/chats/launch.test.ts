@@ -170,8 +170,9 @@ test('in an account of a token the conversation goes on with the model that has 
   const home = join(createDataFolder(), 'claude')
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)
   let env: Record<string, string> = {}
+  let named: string | undefined
   const { manager, thread, say } = createTestManager({
-    netPlan: async () => ({ env, settingsEnv: { ANTHROPIC_MODEL: '' } }),
+    netPlan: async () => ({ env, settingsEnv: { ANTHROPIC_MODEL: '' }, model: named }),
   })
   const chatId = await thread()
   const modelNow = async () => {
@@ -192,26 +193,35 @@ test('in an account of a token the conversation goes on with the model that has 
   // Not when the user has chosen that one and then gone back to the program's own.
   for (const model of ['opus', '']) await manager.update(chatId, { model })
   expect([await modelNow(), await modelNow()]).toEqual([undefined, 'opus'])
+  // Also after a while with the model of another vendor.
+  const account = env
+  ;[env, named] = [{}, 'vendor/other']
+  await modelNow()
+  ;[env, named] = [account, undefined]
+  expect(await modelNow()).toBe('opus')
 })
 
-test('a chat whose model is no longer named, by the user or by its account, tells Claude Code so at the next start', async () => {
+test('a chat whose model is no longer named, by the user or by its account, tells Claude Code so until that has answered', async () => {
   createDataFolder()
   let named: string | undefined = 'vendor/other'
   const { manager, thread, say } = createTestManager({ netPlan: async () => ({ env: {}, model: named }) })
   const chatId = await thread()
-  const hadModel = async () => {
+  const hadModel = async (status: 'ok' | 'error' = 'ok') => {
     const engine = await say(chatId)
-    engine.end()
+    engine.end({ status })
     manager.outdatePrograms()
     return engine.config.hadModel ?? false
   }
   expect(await hadModel()).toBe(false)
   named = undefined
-  expect([await hadModel(), await hadModel()]).toEqual([true, false])
+  expect([await hadModel('error'), await hadModel(), await hadModel()]).toEqual([true, true, false])
   await manager.update(chatId, { model: 'opus' })
-  await manager.endProgram(chatId, 'idle')
+  const engine = await say(chatId)
   await manager.update(chatId, { model: '' })
-  expect([await hadModel(), await hadModel()]).toEqual([true, false])
+  // That turn was still the other model's.
+  engine.end()
+  await manager.endProgram(chatId, 'idle')
+  expect([await hadModel('error'), await hadModel(), await hadModel()]).toEqual([true, true, false])
 })
 
 test('a program that was installed since the start is found where only newer shells look', async () => {

@@ -106,7 +106,7 @@ export async function prepareLaunch(
   if (access === 'read' && endsWithTurn && meta.permissionMode === 'plan') deny.push('ExitPlanMode')
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId, meta.id) : undefined
   try {
-    const keepsModel = engine === 'claude' && !meta.model && !meta.hadModel
+    const keepsModel = engine === 'claude' && !meta.model && meta.hadModel !== 'user'
     const model = keepsModel && sessionId && (await claudeModelToKeep(plan.env, { sessionId, cwd }))
     const env: NetPlan['env'] = {
       ...(endsWithTurn && { BASH_MAX_TIMEOUT_MS: `${LONGEST_COMMAND_MS}` }),

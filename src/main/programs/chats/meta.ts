@@ -53,7 +53,7 @@ const storedMeta = fields<ChatMeta>({
   engine: normalizeChatEngine,
   readOnly: onlyTrue,
   model: upTo(200),
-  hadModel: onlyTrue,
+  hadModel: oneOf(['user', 'account'], undefined),
   effort: upTo(10),
   permissionMode: upTo(30),
   fullMode: upTo(30),

@@ -18,8 +18,11 @@ export interface ChatMeta extends EngineOptions {
   gitBranch?: string
   engine: ChatEngineId
   readOnly?: true
-  /** So far a model was named for it, by the user or by the account. Claude Code goes on with that one unless it is told. */
-  hadModel?: true
+  /**
+   * Who has named a model for it that is named no longer, or by the account not always. Claude Code goes on with that one
+   * unless it is told, until its own has answered.
+   */
+  hadModel?: 'user' | 'account'
   /** The mode that the chat gets back once its teammate may do as much again. */
   fullMode?: string
   /** The mode to which the chat returns from planning. */
