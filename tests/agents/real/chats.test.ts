@@ -270,10 +270,14 @@ test('Claude Code asks its questions, and changes model and mode without a resta
   expect(place.model.requests.at(-1)?.model).toContain('sonnet')
 })
 
-test.each([{}, { model: 'sonnet' }])(
-  'Claude Code with the settings %j goes back to its own model when none is chosen any more',
-  async (settings) => {
-    place.write('.claude/settings.json', JSON.stringify(settings))
+test.each<[string, { model?: string }]>([
+  ['', {}],
+  ['', { model: 'sonnet' }],
+  ['project/', { model: 'sonnet' }],
+])(
+  'Claude Code with the settings "%s" %j goes back to its own model when none is chosen any more',
+  async (folder, settings) => {
+    place.write(`${folder}.claude/settings.json`, JSON.stringify(settings))
     const chat = open('claude')
     for (const model of ['', 'haiku', '']) {
       await chat.engine.setOptions({ model })

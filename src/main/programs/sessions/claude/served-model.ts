@@ -45,12 +45,18 @@ export async function claudeModelToKeep(
 /**
  * The name of the model that Claude Code takes for a new conversation. Unless it is told, it resumes one with the model that
  * this had last, though the user has gone back to "авто" or left the vendor of that model. The program's own word "default"
- * passes over what the user's settings name.
+ * passes over what the settings name. `project`: a folder whose settings count too.
  */
-export async function ownClaudeModel({ ANTHROPIC_MODEL, CLAUDE_CONFIG_DIR }: NodeJS.ProcessEnv): Promise<string> {
-  const file = join(CLAUDE_CONFIG_DIR || claudeHome(), 'settings.json')
-  const { env, model } = objectOrEmpty(await readForeignObject(file))
+export async function ownClaudeModel(
+  { ANTHROPIC_MODEL, CLAUDE_CONFIG_DIR }: NodeJS.ProcessEnv,
+  project?: string,
+): Promise<string> {
+  const ofProject = project
+    ? ['settings.local.json', 'settings.json'].map((name) => join(project, '.claude', name))
+    : []
+  const files = [...ofProject, join(CLAUDE_CONFIG_DIR || claudeHome(), 'settings.json')]
+  const settings = (await Promise.all(files.map(readForeignObject))).map(objectOrEmpty)
   // Emptied for an account, where the one of the settings doesn't count either.
-  const named = ANTHROPIC_MODEL ?? objectOrEmpty(env).ANTHROPIC_MODEL
-  return textOrEmpty(named) || textOrEmpty(model) || 'default'
+  const named = ANTHROPIC_MODEL ?? settings.map(({ env }) => objectOrEmpty(env).ANTHROPIC_MODEL).find(Boolean)
+  return textOrEmpty(named) || textOrEmpty(settings.map(({ model }) => model).find(Boolean)) || 'default'
 }

@@ -266,7 +266,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (!path) throw new Error(await missingProgram('claude'))
     const stored = await sessionToResume()
     const unknown = await optionsUnknownTo(path)
-    const model = stored && config.hadModel && !config.model ? await ownClaudeModel(config.env) : config.model
+    const isLeft = stored && config.hadModel && !config.model
+    const model = isLeft ? await ownClaudeModel(config.env, config.trusted ? config.cwd : undefined) : config.model
     const args = [
       ...(stored ? await withPresentInstructions(path) : []),
       ...claudeChatArgs({ ...config, model }, sessionId, !!stored, unknown, await instructionsAsText(unknown)),
