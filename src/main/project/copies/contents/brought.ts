@@ -95,6 +95,15 @@ function notedOf({ packages }: BroughtTree, own: readonly string[]): string[] {
   return packages.map((entry) => (present.has(withoutVersion(entry)) ? withoutVersion(entry) : entry)).sort()
 }
 
+/** Stands for Yarn's map and for what it has unpacked beside it. All else stands for itself. */
+const lockOf = (path: string) => path.replace(/(?<=^|\/)(?:\.yarn(?:\/.+)?|\.pnp\.[^/]+)$/, 'yarn.lock')
+
+/** With a map for other versions than the project's files name, Yarn runs nothing. */
+export async function isOfSameLock({ repo, copy }: Places, path: string): Promise<boolean> {
+  const lock = lockOf(path)
+  return lock === path || areSameFiles(join(repo, lock), join(copy, lock))
+}
+
 export async function installationsIn(
   calls: TreeCalls,
   { repo, copy }: Places,
@@ -112,7 +121,7 @@ export async function installationsIn(
   for (const [at, tree] of packages.entries()) {
     const [main = [], own = []] = installed.slice(at * 2)
     if (main.length === 0) continue
-    const key = homeOf(tree.path) || tree.path
+    const key = homeOf(tree.path) || lockOf(tree.path)
     const { trees, ...lists } = found.get(key) ?? { trees: [], before: [], main: [], own: [] }
     found.set(key, {
       trees: [...trees, tree],
@@ -141,12 +150,13 @@ export async function replaceableIn(calls: TreeCalls, places: Places, needed: re
  * were too much once, they would be again each time.
  */
 async function outdated(calls: TreeCalls, places: Places, { trees: brought, leftOut }: BroughtFile): Promise<Tree[]> {
-  const installations = await installationsIn(calls, places, brought)
-  return installations.flatMap((installation) => {
+  const found: Tree[] = []
+  for (const installation of await installationsIn(calls, places, brought)) {
     const { trees, before, main } = installation
-    if (isDeepStrictEqual(main, before) || trees.some(({ path }) => leftOut.includes(path))) return []
-    return isUntouched(installation) ? trees : []
-  })
+    if (isDeepStrictEqual(main, before) || trees.some(({ path }) => leftOut.includes(path))) continue
+    if (isUntouched(installation) && (await isOfSameLock(places, trees[0]?.path ?? ''))) found.push(...trees)
+  }
+  return found
 }
 
 /** What the copy lacks of the needed, and when it follows the main folder, what has changed there since and not in the copy. */

@@ -340,7 +340,7 @@ test('an agent hears when Terraform would build elsewhere from the main folder t
 })
 
 test('a copy follows the packages of the main folder until its agent installs its own', async () => {
-  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n.pnp.cjs\n' })
   const install = (folder: typeof main | Awaited<ReturnType<typeof app.launch>>, name: string, version: string) =>
     folder.write({ [`node_modules/${name}/package.json`]: JSON.stringify({ version }) })
   install(main, 'left', '1.0.0')
@@ -352,10 +352,11 @@ test('a copy follows the packages of the main folder until its agent installs it
   expect(copy.has('node_modules/right')).toBe(true)
 
   install(copy, 'own', '3.0.0')
+  copy.write({ '.pnp.cjs': '["own", "npm:3.0.0"],["odd", "virtual:0a#npm:1.0.0"]' })
   install(main, 'late', '1.0.0')
   await app.launch('pane-a')
   expect([copy.has('node_modules/own'), copy.has('node_modules/late')]).toEqual([true, false])
-  expect((await app.ask('pane-a', 'start')).text).toContain('(node_modules: own@3.0.0)')
+  expect((await app.ask('pane-a', 'start')).text).toContain('(node_modules: own@3.0.0; .pnp.cjs: odd@1.0.0, own@3.0.0)')
 })
 
 test('a copy follows what pnpm installs for one package of the project into the store of all', async () => {

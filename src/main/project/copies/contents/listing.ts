@@ -120,7 +120,7 @@ export const isOutput = (root: string, path: string): boolean =>
   isOfFramework(root, path)
 
 export const arePackages = (root: string, path: string): boolean =>
-  path.split('/').some((name) => PACKAGES.test(name)) || isEnvironment(join(root, path))
+  path.split('/').some((name) => PACKAGES.test(name)) || PNP_MAP.test(path) || isEnvironment(join(root, path))
 
 /**
  * The main folder's counterpart of this environment lies outside the project, as Poetry and Pipenv have it by default: what is
@@ -253,7 +253,6 @@ export async function ignoredWork(places: Places): Promise<string[]> {
   const ofTools = ignored.filter((path) => basename(path) === '.gitignore').map((path) => `${posix.dirname(path)}/`)
   const isOwn = (path: string) =>
     !isInstalled(path) &&
-    !PNP_MAP.test(path) &&
     !OF_AGENTS.test(path) &&
     !ofTools.some((folder) => path.startsWith(folder)) &&
     !arePackages(copy, path)

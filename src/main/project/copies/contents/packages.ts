@@ -2,6 +2,7 @@ import { existsSync, lstatSync, readFileSync, readlinkSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { listOrEmpty, objectOrEmpty } from '#shared/base'
 import { namesIn } from '#shared/platform'
+import { PNP_MAP } from './moved-paths.ts'
 
 function recordAt(path: string): Record<string, unknown> {
   try {
@@ -52,6 +53,15 @@ function ofNode(folder: string): string[] {
   return [...new Set([...listed, ...ofPnpm(folder)])]
 }
 
+/** In the way in which Yarn names where a package comes from. */
+const VERSION = /(?<=npm:|::version=)[\w.+-]+/
+
+/** Its map names a package, as in `["left", "npm:1.0.0"]`, for each that needs it: one more tells of a change too. */
+const ofYarn = (map: string) =>
+  [...map.matchAll(/\[\s*"([^"]+)",\s*"([^"]+:[^"]*)"\s*\]/g)].map(([, name = '', origin = '']) =>
+    withVersion(name, { version: VERSION.exec(origin)?.[0] }),
+  )
+
 export const withoutVersion = (entry: string): string => entry.replace(/(?<=.)@.*$/, '')
 
 /** There PlatformIO has a project's libraries. Each build fetches what is missing: nobody has to install or hear of it. */
@@ -60,6 +70,7 @@ export const isFilledByBuilds = (folder: string): boolean => basename(folder) ==
 /** What is installed in a folder of dependencies, as names with versions where it tells them. Waits for the disk. */
 export function packagesIn(folder: string): string[] {
   if (isFilledByBuilds(folder)) return []
+  if (PNP_MAP.test(basename(folder))) return existsSync(folder) ? ofYarn(readFileSync(folder, 'utf8')).sort() : []
   const composer = recordAt(join(folder, 'composer', 'installed.json'))
   if (isEnvironment(folder)) return ofPython(folder).sort()
   return (composer.packages ? ofComposer(composer) : ofNode(folder)).sort()
@@ -80,5 +91,5 @@ export const generatedFolderOf = (file: string): string | undefined => GENERATED
 export function packageOf(file: string): string | undefined {
   const inside = file.replace(/^.*(?:node_modules|site-packages)\//, '')
   const name = /^(?:@[^/]+\/)?[^/]+/.exec(inside)?.[0] ?? ''
-  return BY_TOOLS.test(file) || name.startsWith('.') ? undefined : name
+  return BY_TOOLS.test(file) || name === '' || name.startsWith('.') ? undefined : name
 }

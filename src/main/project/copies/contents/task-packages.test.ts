@@ -43,7 +43,7 @@ test("an agent's commit in a task finds the settings of pre-commit that Nix has 
 })
 
 test('the check of a task finds what its agent has installed with Yarn, which is no data that goes with the copy', async () => {
-  const main = testRepo({ '.gitignore': '.pnp.*\n' })
+  const main = testRepo({ '.gitignore': '.pnp.*\n', 'yarn.lock': '' })
   main.write({ '.pnp.cjs': '"packageLocation": "../cache/one.zip/"', '.pnp.loader.mjs': '' })
   const [task, check] = [folderAt(main.path('../tasks/one')), folderAt(main.path('../check'))]
   for (const { root } of [task, check]) main.git('worktree', 'add', '-q', root)
@@ -58,6 +58,47 @@ test('the check of a task finds what its agent has installed with Yarn, which is
     true,
   ])
   expect(await ignoredWork(places)).toEqual([])
+})
+
+test('a task has what the user installs with Yarn once its code needs that, and its check at once', async () => {
+  const main = testRepo({ '.gitignore': '.pnp.*\n.yarn/*\n' })
+  const install = (...versions: string[]) => {
+    main.write({
+      '.pnp.cjs': versions.map((version) => `["left", "npm:${version}"]`).join(),
+      [`.yarn/unplugged/left-npm-${versions.at(-1)}/left.js`]: '',
+    })
+    main.commit({ 'yarn.lock': versions.join() })
+  }
+  install('1.0.0')
+  const [task, check] = [folderAt(main.path('../task')), folderAt(main.path('../check'))]
+  main.git('worktree', 'add', '-q', task.root)
+  const packages = taskPackages(trees)
+  const places = { repo: main.root, copy: task.root }
+  const bring = async () => {
+    await (await packages.newIn(places))?.()
+    const unpacked = ['1.0.0', '2.0.0', '3.0.0'].filter((version) => task.has(`.yarn/unplugged/left-npm-${version}`))
+    return [task.read('.pnp.cjs'), unpacked.at(-1)]
+  }
+  expect(await bring()).toEqual(['["left", "npm:1.0.0"]', '1.0.0'])
+
+  install('2.0.0')
+  expect(await bring()).toEqual(['["left", "npm:1.0.0"]', '1.0.0'])
+  main.git('worktree', 'add', '-q', '--detach', check.root)
+  await (await packages.newIn({ ...places, copy: check.root }, { former: task.root }))?.()
+  expect(check.read('.pnp.cjs')).toBe(main.read('.pnp.cjs'))
+  const merge = () => task.git('merge', '-q', main.git('rev-parse', 'HEAD').trim())
+  merge()
+  expect(await bring()).toEqual(['["left", "npm:2.0.0"]', '2.0.0'])
+  // One more package of the project needs it.
+  install('2.0.0', '2.0.0')
+  merge()
+  expect(await bring()).toEqual([main.read('.pnp.cjs'), '2.0.0'])
+
+  task.write({ '.pnp.cjs': '["left", "npm:2.0.0"],["right", "npm:1.0.0"]' })
+  expect(await packages.missingInMain(places, false)).toEqual(['right@1.0.0'])
+  install('3.0.0')
+  merge()
+  expect(await bring()).toEqual(['["left", "npm:2.0.0"],["right", "npm:1.0.0"]', '2.0.0'])
 })
 
 type App = Awaited<ReturnType<typeof openProject>>['app']

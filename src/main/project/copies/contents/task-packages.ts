@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { serialQueues } from '#shared/base'
 import { hasChangedSince } from '../working-tree.ts'
-import { broughtInto, installationsIn, lackingIn, noteBrought, noteInCopy } from './brought.ts'
+import { broughtInto, installationsIn, isOfSameLock, lackingIn, noteBrought, noteInCopy } from './brought.ts'
 import { isKeptOutside, neededIn } from './listing.ts'
-import { PNP_MAP } from './moved-paths.ts'
 import { removePackages } from './own-packages.ts'
 import { withoutVersion } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
@@ -22,9 +21,7 @@ const holdsPackages = ({ kind }: Tree) => kind === 'packages'
 
 /** What installers have written. */
 const installedFor = async (places: Places): Promise<Tree[]> =>
-  (await neededIn(places)).trees.filter(
-    (tree) => holdsPackages(tree) || PNP_MAP.test(tree.path) || OF_HOOKS.test(tree.path),
-  )
+  (await neededIn(places)).trees.filter((tree) => holdsPackages(tree) || OF_HOOKS.test(tree.path))
 
 /** By the folder that gets them. */
 const queues = serialQueues()
@@ -44,9 +41,11 @@ export function taskPackages(calls: TreeCalls) {
     ): Promise<(() => Promise<string[]>) | undefined> {
       const isFirst = former === repo
       const findLacking = async () => {
-        const ofFormer = isFirst
-          ? []
-          : await lackingIn(calls, { repo: former, copy }, await installedFor({ repo: former, copy }))
+        const places = { repo: former, copy }
+        const ofFormer: Tree[] = []
+        for (const tree of isFirst ? [] : await lackingIn(calls, places, await installedFor(places))) {
+          if (await isOfSameLock(places, tree.path)) ofFormer.push(tree)
+        }
         const taken = new Set(ofFormer.map(({ path }) => path))
         const lacking = await lackingIn(calls, { repo, copy }, await installedFor({ repo, copy }), isFollowing)
         return { ofFormer, ofMain: lacking.filter(({ path }) => !taken.has(path)) }

@@ -1,7 +1,7 @@
 import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readlinkSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasLostName } from '#shared/platform'
-import { MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
+import { MOST_BYTES_WITH_PATHS, movePaths, PNP_MAP } from './moved-paths.ts'
 import { generatedFolderOf, isEnvironment, packageOf, packagesIn, withoutVersion } from './packages.ts'
 import { copyFiles } from './plain-files.ts'
 import { bringTrees, type TreesJob } from './trees.ts'
@@ -89,6 +89,10 @@ function changedPackages({ repo, copy }: Places, folder: Watched): string[] {
     // Programs and pictures of that size are never edited in place.
     if (own.size > MOST_BYTES_WITH_PATHS) return own.size === main.size
     return back(readFileSync(places[0])).equals(readFileSync(places[1]))
+  }
+  if (PNP_MAP.test(folder.path) && changedIn(copy, [folder]).length > 0) {
+    const main = new Set(packagesIn(join(repo, folder.path)))
+    return [...new Set(packagesIn(join(copy, folder.path)))].filter((entry) => !main.has(entry))
   }
   const changed = new Set<string>()
   // With conda Python itself and its libraries lie beside the packages.
