@@ -522,8 +522,9 @@ test('an agent finds its own program where Bazel links what it has built, and no
   const copy = await app.launch('pane-a')
   expect(copy.has('bazel-bin')).toBe(false)
   symlinkSync(main.path('../bazel/bin'), copy.path('bazel-bin'))
-  copy.write({ 'a.txt': 'работа' })
-  expect((await app.ask('pane-a', 'start')).text).not.toContain('bazel-bin')
+  copy.write({ 'a.txt': 'работа', 'bazel-план.md': 'по тому же правилу вне git' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(['bazel-bin', 'bazel-план.md'].filter((name) => text.includes(name))).toEqual(['bazel-план.md'])
 })
 
 test('a database in which a program writes is brought as it is at one moment', () => {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, posix, relative, sep } from 'node:path'
 import { filesOf, isOfCmake, isOfConan, safeFile, worktreesWithin } from '#main/base/git'
@@ -30,12 +30,12 @@ const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-in
 /**
  * Compilers and LaTeX make them anew, as Finder and Office do their own, or with these would take missing outputs for up to
  * date. By the notes of running servers mypy would check the user's files in place of the copy's, and a Clojure client run
- * them. Where a folder stands Bazel makes no link to what it has built: an agent would run what the user had built before.
+ * them.
  */
 const OF_BUILDS = new RegExp(
   [
     String.raw`\.(?:o|obj|pyc|tsbuildinfo|log|aux|bbl|bcf|blg|fls|fdb_latexmk|lof|lot|toc|nav|snm|vrb|run\.xml|synctex\.gz)$`,
-    String.raw`^(?:CMakeCache\.txt|bazel-.*|\.DS_Store|~\$.*|\.~lock\..*#|\.eslintcache|\.dmypy\.json|\.nrepl-port|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
+    String.raw`^(?:CMakeCache\.txt|\.DS_Store|~\$.*|\.~lock\..*#|\.eslintcache|\.dmypy\.json|\.nrepl-port|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
   ].join('|'),
   'i',
 )
@@ -102,6 +102,13 @@ const isOfFramework = (root: string, path: string): boolean =>
     return found !== undefined && existsSync(join(root, folder, project))
   })
 
+/**
+ * To what it has built. Where the copy had a folder instead Bazel would make none, and an agent run what the user had built
+ * before.
+ */
+const isLinkOfBazel = (root: string, path: string) =>
+  basename(path).startsWith('bazel-') && !!lstatSync(join(root, path), { throwIfNoEntry: false })?.isSymbolicLink()
+
 /** What else has this ending may be the result of a long calculation. */
 const isOutlineOfLatex = (root: string, path: string) =>
   path.endsWith('.out') && existsSync(join(root, path.replace(/out$/, 'tex')))
@@ -117,6 +124,7 @@ export const isOutput = (root: string, path: string): boolean =>
   isLibraryOfUnity(join(root, path)) ||
   isOfEngine(root, path) ||
   isOutlineOfLatex(root, path) ||
+  isLinkOfBazel(root, path) ||
   isOfFramework(root, path)
 
 export const arePackages = (root: string, path: string): boolean =>
@@ -298,7 +306,7 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     const names = path.split('/')
     const isBuilt = inOutputFolder(copy, isFolder ? names : names.slice(0, -1)) || OF_BUILDS.test(basename(path))
     if (isBuilt && !sources.has(path)) continue
-    if (isOfFramework(repo, path) || isOfConan(place)) continue
+    if (isOfFramework(repo, path) || isLinkOfBazel(repo, path) || isOfConan(place)) continue
     if (isFolder && (isBuildFolder(place) || isBinOfDotnet(place))) continue
     // A link of the same name in the last commit would lead out of the copy.
     if (!(await safeFile(copy, path).catch(() => undefined))) continue
