@@ -500,20 +500,24 @@ test('an agent’s checks are not answered by a daemon that watches the user’s
 })
 
 test.each([
-  ['the user’s', false, 1000],
+  ['those of the user', false, 1000],
   ['its own', true, -1000],
-])(
-  'a copy to which an older version has brought the address of a daemon keeps only its own: of %s, %j',
-  async (_name, expected, since) => {
-    const { app } = await openProject({ '.gitignore': '.nx/workspace-data\n', 'nx.json': '{}' })
-    const copy = await app.launch('pane-a')
-    copy.write({ '.nx/workspace-data/d/server-process.json': '{}' })
-    const tree = { path: '.nx/workspace-data', kind: 'data' as const, packages: [], at: Date.now() + since }
-    await noteBrought(copy.root, { brought: [tree], leftOut: [], noRoom: [] })
-    await app.launch('pane-a')
-    expect(copy.has('.nx/workspace-data')).toBe(expected)
-  },
-)
+])('a copy to which an older version has brought the notes of daemons keeps %s: %j', async (_name, expected, since) => {
+  const { main, app } = await openProject({ '.gitignore': '.nx\n.dmypy.json\nbazel-*\n', 'web/nx.json': '{}' })
+  symlinkSync(main.root, main.path('bazel-bin'))
+  const copy = await app.launch('pane-a')
+  const notes = ['web/.nx/workspace-data/d/server-process.json', '.dmypy.json', 'bazel-bin/app']
+  copy.write(Object.fromEntries(notes.map((path) => [path, '{}'])))
+  const brought = ['web/.nx', '.dmypy.json', 'bazel-bin'].map((path) => ({
+    path,
+    kind: 'data' as const,
+    packages: [],
+    at: Date.now() + since,
+  }))
+  await noteBrought(copy.root, { brought, leftOut: [], noRoom: [] })
+  await app.launch('pane-a')
+  expect(notes.map(copy.has)).toEqual(notes.map(() => expected))
+})
 
 test('an agent finds its own program where Bazel links what it has built, and not that of the user', async () => {
   const { main, app } = await openProject({ '.gitignore': '/bazel-*\n' })

@@ -61,15 +61,21 @@ const withFolders = (path: string): string[] => path.split('/').map((_, at, name
 /** Notes go to the main folder by themselves. */
 const isOfMemory = (path: string) => path.split('/').includes(MEMORY_FOLDER)
 
-const DATA_OF_NX = '.nx/workspace-data'
+const DATA_OF_NX = /(?<=(?:^|\/)\.nx)(?:\/workspace-data)?$/
+const OF_TOOLS = new RegExp(String.raw`${DATA_OF_NX.source}|(?:^|\/)(?:\.dmypy\.json|\.nrepl-port|bazel-[^/]+)$`)
 
-/** An older version has brought it, and with it the address of the user's daemon. That of the copy's own is newer. */
-async function forgetDaemonOfNx(copy: string): Promise<void> {
+/**
+ * An older version has brought these, and with them the addresses of the user's daemons and what Bazel had built for him. What
+ * tools have made in the copy itself is newer.
+ */
+async function forgetToolsOfUser({ repo, copy }: PaneCopy): Promise<void> {
   const { trees } = await broughtInto(copy)
-  const brought = trees.find(({ path }) => path === DATA_OF_NX || path === '.nx')
-  const address = brought && (await entryAt(join(copy, DATA_OF_NX, 'd/server-process.json')))
-  if (!address || Math.floor(address.ctimeMs) > brought.at) return
-  await rm(join(copy, DATA_OF_NX), { recursive: true, force: true }).catch(() => {}) // in use: another time
+  for (const { path, at } of trees) {
+    if (!OF_TOOLS.test(path) || !isOutput(repo, path)) continue
+    const entry = await entryAt(join(copy, path.replace(DATA_OF_NX, '/workspace-data/d/server-process.json')))
+    if (!entry || Math.floor(entry.ctimeMs) > at) continue
+    await rm(join(copy, path), { recursive: true, force: true }).catch(() => {}) // in use: another time
+  }
 }
 
 export function createContents(calls: TreeCalls) {
@@ -83,7 +89,7 @@ export function createContents(calls: TreeCalls) {
   async function bringAll(paneCopy: PaneCopy): Promise<void> {
     const { repo, copy, cwd } = paneCopy
     await shareCacheOfDvc(paneCopy)
-    await forgetDaemonOfNx(copy)
+    await forgetToolsOfUser(paneCopy)
     const { trees: needed, beyond } = await neededIn(paneCopy)
     await new CopySettings(paneCopy).bring(needed.map(({ path }) => path))
     const trees = await lackingIn(calls, paneCopy, needed)
