@@ -112,11 +112,22 @@ test('of what agents share, each hears what its project has, in whatever folder 
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
 })
 
-test('an agent hears that the server of its branch may drop what another branch has added to the database', async () => {
-  const { app } = await openProject({ 'apps/api/package.json': '{"dependencies":{"@nestjs/typeorm":"11.0.0"}}' })
-  const { extras } = await app.launch('pane-a')
-  expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8')).toContain('synchronize')
-})
+test.each([
+  ['apps/api/package.json', '{"dependencies":{"@nestjs/typeorm":"11.0.0"}}', false],
+  ['package.json', '{"dependencies":{"@strapi/strapi":"5.54.0"}}', false],
+  ['api/api.csproj', '<PackageReference Include="Microsoft.EntityFrameworkCore" />', true],
+])(
+  'an agent hears that the server of its branch may drop what another has added to the database: %s',
+  async (path, text, isDotnet) => {
+    const { app } = await openProject({ [path]: text })
+    const { extras } = await app.launch('pane-a')
+    const heard = readFileSync(extras.promptFiles?.plain ?? '', 'utf8')
+    expect(['при запуске сам меняет базу', 'user-secrets'].map((part) => heard.includes(part))).toEqual([
+      true,
+      isDotnet,
+    ])
+  },
+)
 
 test('an agent hears how to get its edits back only from a lint-staged that takes those of others', async () => {
   const { main, app } = await openProject()

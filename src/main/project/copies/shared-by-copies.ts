@@ -102,7 +102,7 @@ async function hooksReadBranch(project: string): Promise<boolean> {
 const TIMERS = 'node-cron|node-schedule|nestjs/schedule|croner|apscheduler'
 
 /** With them an application may change its database whenever it starts: some drop the columns that its code doesn't know. */
-const MIGRATORS = 'entityframework|flyway|liquibase|typeorm|sequelize|mikro-orm'
+const MIGRATORS = 'entityframework|flyway|liquibase|typeorm|sequelize|mikro-orm|strapi'
 
 /** Packages of bots. A messenger gives each message to one program with the bot's token, or to all of them. */
 const BOTS = 'aiogram|telegram-?bot|telebot|telethon|pyrogram|telegraf|grammy|vkbottle|discord\\.(js|py)'
@@ -168,7 +168,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
   const lines = [
     `- Базы данных, очереди заданий, контейнеры и порты общие с пользователем и другими агентами, и .env ведёт к ним же. Без просьбы не сбрасывай и не пересоздавай базу, не очищай Redis, не останавливай чужие процессы и контейнеры. Миграции и тесты с базой пробуй на отдельной: её адрес, как и свой порт, передавай в самой команде переменными, которые читает проект, и сначала проверь, что она видит именно её. Фоновые задания пробуй без очереди${ifHas('laravel', ' (QUEUE_CONNECTION=sync; php artisan serve видит переменные только с --no-reload)')} или в своей: в общей ты и обработчик пользователя возьмёте задания друг друга.${withWorker}`,
     new RegExp(MIGRATORS, 'i').test(tools) &&
-      '- Если проект при запуске сам меняет базу (Migrate() в .NET, Flyway, Liquibase, synchronize и migrationsRun в TypeORM, sync({ alter }) в Sequelize и т.п.), на отдельной базе запускай и приложение, и тесты. Её адрес не записывай и в dotnet user-secrets: они общие.',
+      `- Если проект при запуске сам меняет базу (Strapi, Migrate() в .NET, Flyway, Liquibase, synchronize и migrationsRun в TypeORM, sync({ alter }) в Sequelize и т.п.), на отдельной базе запускай и приложение, и тесты.${/entityframework/i.test(tools) ? ' Её адрес не записывай и в dotnet user-secrets: они общие.' : ''}`,
     `- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: запусти свой (для WordPress — wp server) из своей папки на свободном порту.${ifHas('vite', ' Если API или вход пускают только с порта пользователя (CORS, 403), проект под это не меняй, а проверяй с временным конфигом Vite, где proxy ставит прежний Origin.')}`,
     '- git stash не используй: он один на все копии, и ты возьмёшь чужие правки. Свои откладывай коммитом.',
     /lint-staged/i.test(tools) &&
