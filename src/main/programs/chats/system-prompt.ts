@@ -52,7 +52,7 @@ function planRule({ engine, readOnly, agent }: SystemPromptInput): string | fals
 /** Claude Code ends a command after two minutes where the agent names no other time. */
 const awaitedRule = ({ engine, readOnly, isAwaited }: SystemPromptInput): string | false =>
   Boolean(isAwaited && !readOnly) &&
-  `Твой результат забирают сразу после хода, а то, что ты оставил работать, завершают. Поэтому обучения, пересчёта и другого долгого дождись в самом ходе, сколько бы часов оно ни шло${engine === 'codex' ? '' : ' (время задай в timeout команды)'}.`
+  `Твой результат забирают сразу после хода: того, что ты оставил работать, никто не дождётся. Поэтому обучения, пересчёта и другого долгого дождись в самом ходе, сколько бы часов оно ни шло${engine === 'codex' ? '' : ' (время задай в timeout команды)'}.`
 
 const appRules = (input: SystemPromptInput) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
