@@ -331,13 +331,16 @@ test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
   expect(engine.alive).toBe(true)
 })
 
-test('what the agent of a task or a routine has left running ends with its rest, unless that computes', async () => {
+test.each([
+  ['task', { gitBranch: 'yelto/task-1' }],
+  ['routine', { routineRunId: 'run' }],
+])('what the agent of a %s has left running ends with its rest, unless that computes', async (_, chat) => {
   const computingIn = vi.spyOn(platform as Required<typeof platform>, 'computingIn')
   onTestFinished(() => computingIn.mockRestore())
   const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
   computingIn.mockResolvedValue([training])
   const { thread, say } = createTestManager()
-  const engine = await say(await thread({ routineRunId: 'run' }))
+  const engine = await say(await thread(chat))
   engine.end()
   leaveServer(engine)
   await vi.advanceTimersByTimeAsync(20 * MINUTE)
@@ -425,15 +428,6 @@ test('the program that takes a chat over learns that the server of the one befor
   await manager.update(engine.chatId, { engine: 'codex' })
   const next = await say(engine.chatId, 'продолжай')
   expect([next.engine, next.turns[0]?.recall]).toEqual(['codex', expect.stringContaining('остановлено')])
-})
-
-test('nobody looks at the server that the agent of a task has left running', async () => {
-  const { thread, say } = createTestManager()
-  const engine = await say(await thread({ gitBranch: 'yelto/task-1' }))
-  engine.end()
-  leaveServer(engine)
-  await vi.advanceTimersByTimeAsync(20 * MINUTE)
-  expect(engine.alive).toBe(false)
 })
 
 test('a message that is stopped on its way leaves the program and its server alone', async () => {
