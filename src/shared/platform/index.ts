@@ -49,6 +49,7 @@ export { isShell, readStat } from './processes.ts'
 export { socketTmpdir } from './socket-tmpdir.ts'
 export { isThisMachine } from './this-machine.ts'
 export type {
+  ComputingProcess,
   Platform,
   ProcessRow,
   RunningProcess,

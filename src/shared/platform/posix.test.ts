@@ -387,18 +387,19 @@ test('what works in a folder is found on macOS too', async () => {
   expect(await mac.programsIn?.('/work/copy')).toMatchObject([{ pid: 7, name: 'python3' }])
 })
 
-test.each<[what: string, row: string, computes: boolean, withNew?: boolean]>([
-  ['a training', '7 181.5 02:10:00', true],
-  ['a training, as a Russian Mac writes it', '7 99,1 00:45', true],
-  ['a server', '7 1.2 1-02:10:00', false],
-  ['an agent that starts', '7 130.0 00:04', false],
-  ['a training that starts', '7 130.0 00:04', true, true],
-])('what has computed for most of its time is told from what waits: %s', async (_, row, computes, withNew) => {
+test.each<[what: string, row: string, computedMs?: number, withNew?: boolean]>([
+  ['a training', '7 181.5 02:10:00 1-03:55:57', 100_557_000],
+  ['a training, as a Russian Mac writes it', '7 99,1 01:02:45 62:11,50', 3_731_500],
+  ['a server', '7 1.2 1-02:10:00 00:18:50', undefined],
+  ['an agent that starts', '7 130.0 00:04 00:00:05', undefined],
+  ['a training that starts', '7 130.0 00:04 00:00:05', 5000, true],
+])('what has computed for most of its time is told from what waits: %s', async (_, row, computedMs, withNew) => {
   const run = async (file: string, [first]: readonly string[]) => {
     if (file === 'lsof') return 'p7\nfcwd\nn/work/copy\n'
     return first === '-o' ? `    ${row}\n` : '7 1 7 -1 Ss ?? python3\n'
   }
-  expect(await createMacPlatform({ run }).computingIn?.('/work/copy', withNew)).toHaveLength(computes ? 1 : 0)
+  const computing = await createMacPlatform({ run }).computingIn?.('/work/copy', withNew)
+  expect(computing?.map((program) => program.computedMs)).toEqual(computedMs === undefined ? [] : [computedMs])
 })
 
 test('an application that was started in an editor or tmux still ends what its own panes have left', () => {

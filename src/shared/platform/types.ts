@@ -64,6 +64,11 @@ export interface RunningProcess {
   name: string
 }
 
+export interface ComputingProcess extends RunningProcess {
+  /** how long it has kept processors busy since it began */
+  computedMs: number
+}
+
 /** Where the user's shells may know other commands than elsewhere. */
 export interface ShellPlace {
   /** The one that he has chosen in place of the system's. */
@@ -142,7 +147,7 @@ export interface Platform {
    * server or an agent waits to be asked. `withNew`: those too that have just begun, which every program does by computing.
    * Absent on Windows.
    */
-  computingIn?(folder: string, withNew?: boolean): Promise<RunningProcess[]>
+  computingIn?(folder: string, withNew?: boolean): Promise<ComputingProcess[]>
   processCommandLine(pid: number): Promise<string>
   /** Where the process works now; '' for one of another user. Absent on Windows. */
   workingFolder?(pid: number): Promise<string>

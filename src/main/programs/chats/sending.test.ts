@@ -338,7 +338,7 @@ test.each([
   const computingIn = vi.spyOn(platform as Required<typeof platform>, 'computingIn')
   onTestFinished(() => computingIn.mockRestore())
   const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
-  computingIn.mockResolvedValue([training])
+  computingIn.mockResolvedValue([{ ...training, computedMs: 1 }])
   const { thread, say } = createTestManager()
   const engine = await say(await thread(chat))
   engine.end()

@@ -370,7 +370,7 @@ test('a copy does not follow the project below a program that computes there', a
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   const train = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
-  const computing = vi.fn(async (folder: string) => (folder === copy.root ? [train] : []))
+  const computing = vi.fn(async (folder: string) => (folder === copy.root ? [{ ...train, computedMs: 1 }] : []))
   lookWith(computing)
   const asked = async () => {
     app.beginTurn('pane-a')

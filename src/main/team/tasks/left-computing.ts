@@ -1,23 +1,38 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { platform } from '#shared/platform'
+import { type ComputingProcess, platform } from '#shared/platform'
 
-const LOOK_EVERY_MS = 1000
-/** Servers, and the agent's own program, compute only as they start. By then they have rested long enough to be told apart. */
-const STARTED_MS = 20_000
+const LOOK_EVERY_MS = 2000
+/** A server that has built the project before, and the agent's own program, rest for most of such a time, unlike a training. */
+const ROUND_MS = 10_000
+/** What is about to end, as a last run of the tests, has ended by then. */
+const ENDS_WITHIN_MS = 60_000
 
-async function computing(folder: string, chatId: string): Promise<string[]> {
+async function computing(folder: string, chatId: string): Promise<ComputingProcess[]> {
   const programs = (await platform.computingIn?.(folder, true)) ?? []
   const isAgents = programs.map(({ pid }) => platform.hasEnvironment?.(pid, [`YELTO_CHAT_ID=${chatId}`]))
   const ofAgent = await Promise.all(isAgents)
-  return [...new Set(programs.filter((_, at) => ofAgent[at]).map(({ name }) => name))]
+  return programs.filter((_, at) => ofAgent[at])
 }
 
 /** The names of what the chat's agent has left computing in its copy, such as a training that it has not waited for. */
 export async function leftComputing(folder: string, chatId: string, signal: AbortSignal): Promise<string[]> {
   const begun = Date.now()
+  let roundBegan = 0
+  let before = new Map<number, number>()
   for (;;) {
-    const names = await computing(folder, chatId).catch(() => []) // a system that can't tell holds nothing up
-    if (names.length === 0 || Date.now() - begun >= STARTED_MS) return names
+    const programs = await computing(folder, chatId).catch(() => []) // a system that can't tell holds nothing up
+    if (programs.length === 0) return []
+    const now = Date.now()
+    const passed = now - roundBegan
+    if (passed >= ROUND_MS) {
+      // A build starts new programs all the time.
+      const isBusy = ({ pid, computedMs }: ComputingProcess) =>
+        computedMs - (before.get(pid) ?? Number.NEGATIVE_INFINITY) >= passed / 4
+      const busy = programs.filter(isBusy)
+      if (busy.length === 0 || now - begun >= ENDS_WITHIN_MS) return [...new Set(busy.map(({ name }) => name))]
+      roundBegan = now
+      before = new Map(programs.map(({ pid, computedMs }) => [pid, computedMs]))
+    }
     await pause(LOOK_EVERY_MS, undefined, { signal })
   }
 }

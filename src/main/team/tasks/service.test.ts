@@ -105,10 +105,10 @@ test.each([
       const [{ chatId, workspace } = {}] = service.list()
       const env = { ...process.env, YELTO_CHAT_ID: chatId }
       job ??= spawn('sleep', ['600'], { env, stdio: 'ignore' })
-      vi.setSystemTime(Date.now() + 20_000)
+      vi.setSystemTime(Date.now() + 60_000)
       const { pid = 0, killed } = job
       const program = { pid, ppid: 1, group: pid, terminal: '', foreground: -1, stopped: false, name: 'python3' }
-      return killed || folder !== workspace?.worktree ? [] : [program]
+      return killed || folder !== workspace?.worktree ? [] : [{ ...program, computedMs: 1 }]
     })
     const checks = { ...quality('test -f hello.txt'), maxFixAttempts }
     const { id } = await service.create(taskInput(project.root, { quality: checks }))
