@@ -1,4 +1,4 @@
-import { existsSync, linkSync, rmSync, utimesSync } from 'node:fs'
+import { existsSync, linkSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -830,6 +830,8 @@ process.stdin.on('data', (part) => (text += part)).on('end', () => {
     const conf = 'host = a\npassword = 1 # моё\nport = 1\n'
     main.commit({ 'old.ipynb': notebook(cell('x', 7), cell('y', 8)) })
     main.commit({ 'train.ipynb': notebook(cell('a', 1), cell('fit(x, 1)', 2), cell('c', 3)), 'app.conf': conf })
+    const looks = notebook(cell('df = load()', 1), cell('df.head()', 2), cell('df.head()', 3), cell('plot(df)', 4))
+    main.commit({ 'looks.ipynb': looks })
     own.git('reset', '-q', '--hard', 'main')
     if (edits === 'loose') {
       main.write({ 'train.ipynb': notebook(cell('A', 1), cell('fit(x, 1)', 2), cell('c', 3)) })
@@ -838,20 +840,39 @@ process.stdin.on('data', (part) => (text += part)).on('end', () => {
     const first = edits === 'loose' ? 'A' : 'a'
     own.commit({
       'train.ipynb': notebook(cell('a'), cell('новая'), cell('fit(x, 9)'), cell('c')),
+      'looks.ipynb': notebook(
+        cell('df = load()'),
+        cell('df.head()'),
+        cell('clean(df)'),
+        cell('df.head()'),
+        cell('plot(df)'),
+      ),
       'app.conf': 'host = b\nport = 1\n',
     })
-    // The agent has run what it could.
+    // The agent has run what it could, and the last cell only before it had changed another one.
     own.write({
       'train.ipynb': notebook(cell('a', 11), cell('новая', 12), cell('fit(x, 9)'), cell('c', 14)),
+      'looks.ipynb': notebook(
+        ...[cell('df = load()', 21), cell('df.head()', 22), cell('clean(df)', 23), cell('df.head()', 24)],
+        cell('plot(df)', 9),
+      ),
       'notes/.keep': '',
     })
     own.git('mv', 'old.ipynb', 'notes/new.ipynb')
 
     expect((await release()).inTheWay).toEqual([])
-    // From the first new cell on the user's former results are none of this code.
     expect(main.read('train.ipynb')).toBe(
-      notebook(cell(first, 1), cell('новая', 12), cell('fit(x, 9)', 2), cell('c', 14)),
+      notebook(cell(first, 1), cell('новая', 12), cell('fit(x, 9)', 2), cell('c', 3)),
     )
+    expect(main.read('looks.ipynb')).toBe(
+      notebook(
+        ...[cell('df = load()', 1), cell('df.head()', 2), cell('clean(df)', 23), cell('df.head()', 24)],
+        cell('plot(df)', 4),
+      ),
+    )
+    const kept = folderAt(main.path('.git/yelto-discard'))
+    const [name = ''] = readdirSync(kept.root)
+    expect([readdirSync(kept.path(name)), kept.read(`${name}/looks.ipynb`)]).toEqual([['looks.ipynb'], looks])
     expect(main.read('app.conf')).toBe(conf.replace('host = a', 'host = b'))
     expect([main.has('old.ipynb'), main.read('notes/new.ipynb')]).toEqual([false, notebook(cell('x', 7), cell('y', 8))])
     expect(main.git('status', '--porcelain').trim()).toBe(edits === 'loose' ? 'M train.ipynb' : '')

@@ -2,7 +2,7 @@
 // nothing that he hasn't committed himself. A release lifts that commit out of the copy's history before it carries the
 // work over, and brings the edits anew afterwards.
 
-import { rm } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
@@ -19,6 +19,7 @@ import {
   databaseOf,
   differences,
   differing,
+  discardDirOf,
   gitLine,
   gitLineOrEmpty,
   gitList,
@@ -42,7 +43,7 @@ import {
   wholly,
 } from '#main/base/git'
 import { plural } from '#shared/base'
-import { copyFileAtomic } from '#shared/platform'
+import { copyFileAtomic, PRIVATE_FOLDER } from '#shared/platform'
 import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } from './changed-tree.ts'
 import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
@@ -633,6 +634,15 @@ async function rests(repo: string, path: string): Promise<boolean> {
 /** The user has committed, saved or chosen another branch since the main folder was looked at, which must be done anew. */
 export class MovedOnError extends Error {}
 
+/** There it goes to the trash with what the next closed pane has left. */
+async function keepReplaced(repo: string, commit: string, { path, wanted }: Rewrite): Promise<void> {
+  if (!wanted?.replaces) return
+  const name = `${basename(repo)}, ноутбуки до ${commit.slice(0, 8)}`
+  const place = join(await discardDirOf(repo), name, path)
+  await mkdir(dirname(place), { recursive: true, mode: PRIVATE_FOLDER })
+  await writeFile(place, wanted.replaces)
+}
+
 /**
  * Changes the index and the files around a step that takes main from `tip` to `commit`, and leaves both as they were when it
  * fails.
@@ -650,6 +660,7 @@ async function moveWith(
   const written: Rewrite[] = []
   try {
     for (const rewrite of rewrites) {
+      await keepReplaced(repo, commit, rewrite)
       if (!(await replaceContent(repo, rewrite.path, rewrite.own, rewrite.wanted))) {
         throw new MovedOnError(`Файл ${rewrite.path} только что изменился. Повторите.`)
       }

@@ -35,39 +35,67 @@ function isFurther(former: Cell, cell: Cell): boolean {
   return before.size > 0 && [...before].filter((word) => now.has(word)).length >= before.size / 2
 }
 
+const isCode = ({ outputs }: Cell) => Array.isArray(outputs)
 const codeIn = (content: Buffer | undefined): Cell[] =>
-  cellsIn(parsedOrNothing(content?.toString() ?? '')).filter(({ outputs }) => Array.isArray(outputs))
-const hasFailed = ({ outputs }: Cell) =>
-  listOrEmpty(outputs).some((output) => objectOrEmpty(output).output_type === 'error')
+  cellsIn(parsedOrNothing(content?.toString() ?? '')).filter(isCode)
+const outputsOf = ({ outputs }: Cell) => listOrEmpty(outputs).map(objectOrEmpty)
+
+/** Which run of the agent's was that of the cell: 0 for none, and for one that failed, as it may without the user's data. */
+function runOf(cell: Cell | undefined): number {
+  const hasFailed = cell && outputsOf(cell).some(({ output_type }) => output_type === 'error')
+  return typeof cell?.execution_count === 'number' && !hasFailed ? cell.execution_count : 0
+}
+
+const giveOutputs = (cell: Cell, { outputs, execution_count }: Cell) =>
+  Object.assign(cell, { outputs, execution_count })
 
 /**
- * A notebook with the outputs of another one. As lines, cells are so much alike that git would give some to a wrong cell. From the
- * first cell with new code on those are of a former state: there what the agent has seen in its copy, `tried`, goes first.
+ * A notebook with the outputs of another one. As lines, cells are so much alike that git would give some to a wrong cell. What the
+ * agent has run in its copy, `tried`, after a cell with new code goes first: the others are of a former state.
  */
 function withOutputs(own: Buffer, next: Buffer, tried?: Buffer): Buffer | undefined {
   const text = next.toString()
   const notebook = parsedOrNothing(text)
   const left = new Set(codeIn(own))
+  const known = new Set([...left].map(sourceOf))
+  const code = cellsIn(notebook).filter(isCode)
   // Git knows the outputs of all others.
-  const empty = new Set(cellsIn(notebook).filter(({ outputs }) => Array.isArray(outputs) && outputs.length === 0))
+  const empty = new Set(code.filter((cell) => outputsOf(cell).length === 0))
   if (left.size === 0 || empty.size === 0) return undefined
-  const give = (cells: readonly Cell[], from: Set<Cell>, isTwin: typeof isSame) => {
-    for (const cell of cells) {
-      const twin = [...from].find((former) => isTwin(former, cell))
+  const fresh = new Map<Cell, Cell>()
+  const run = new Set(codeIn(tried))
+  let since = 0
+  for (const cell of code) {
+    const twin = [...run].find((former) => isSame(former, cell))
+    // Many cells say the same, such as "df.head()", and each shows something else.
+    if (twin) run.delete(twin)
+    const at = runOf(twin)
+    const isNew = sourceOf(cell).trim() !== '' && !known.has(sourceOf(cell))
+    if (isNew) since = Math.max(since, at || Number.POSITIVE_INFINITY)
+    const isFresh = at > 0 && (isNew || (since > 0 && at >= since))
+    if (twin && isFresh && empty.has(cell)) fresh.set(cell, twin)
+  }
+  for (const isTwin of [isSame, isFurther]) {
+    for (const cell of empty) {
+      const twin = [...left].find((former) => isTwin(former, cell))
       if (!twin) continue
-      from.delete(twin)
+      left.delete(twin)
       empty.delete(cell)
-      Object.assign(cell, { outputs: twin.outputs, execution_count: twin.execution_count })
+      giveOutputs(cell, twin)
     }
   }
-  const cells = [...empty]
-  const known = new Set([...left].map(sourceOf))
-  const firstNew = cells.findIndex((cell) => !known.has(sourceOf(cell)))
-  // Without the user's data it may have failed there.
-  const run = codeIn(tried).filter((cell) => typeof cell.execution_count === 'number' && !hasFailed(cell))
-  if (firstNew >= 0) give(cells.slice(firstNew), new Set(run), isSame)
-  for (const isTwin of [isSame, isFurther]) give([...empty], left, isTwin)
+  for (const [cell, twin] of fresh) giveOutputs(cell, twin)
   return Buffer.from(JSON.stringify(notebook, null, 1) + /\s*$/.exec(text)![0])
+}
+
+/** The user may have computed for hours what only his own file shows. */
+function lacksOutputs(notebook: Buffer, own: Buffer): boolean {
+  const shownIn = (content: Buffer) =>
+    codeIn(content)
+      .flatMap(outputsOf)
+      .map((output) => JSON.stringify(output))
+  const shown = new Set(shownIn(notebook))
+  return shownIn(own).some((output) => !shown.has(output))
 }
 
 /**
@@ -88,6 +116,7 @@ export async function withUnknown(
   return {
     ...next,
     bytes: notebook ?? (await joinedLines(repo, [bytes, known.bytes, next.bytes], '--theirs')) ?? next.bytes,
+    ...(notebook && lacksOutputs(notebook, bytes) && { replaces: bytes }),
   }
 }
 

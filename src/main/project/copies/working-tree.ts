@@ -74,6 +74,8 @@ export interface Content {
   savedAt?: Date
   /** when anything about the file has changed last, also where its time was set back since */
   changedAt?: number
+  /** what it takes the place of, where the user has something there that is nowhere else */
+  replaces?: Buffer
 }
 
 /** Nothing where no file is. */
