@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { cutOffAt, folderAt, hostileRepository, initRepo, startWork, type TestFolder } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
+import { ignoredWork } from '#main/project/copies'
 import {
   acceptMergeCandidate,
   discardMergeCandidate,
@@ -302,6 +303,8 @@ test('the number that dbt has noted on both sides stops no merge', async () => {
   folderAt(workspace.worktree).commit({ '.user.yml': 'id: 2\n', 'model.sql': 'select 1' })
   await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
   expect([project.read('model.sql'), project.read('.user.yml')]).toEqual(['select 1', 'id: 1\n'])
+  // Nor does it count as work that goes with the copy.
+  expect(await ignoredWork({ repo: project.root, copy: workspace.worktree })).toEqual([])
 })
 
 test('a merge in whose midst git was cut off leaves nothing in the project, and can be repeated', async () => {

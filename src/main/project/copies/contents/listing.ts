@@ -28,14 +28,14 @@ const OUTPUTS = new Set(
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
 const BUILD_NOTES = ['CMakeCache.txt', 'build.ninja', 'config.status', 'meson-info', NOTES_OF_DOTNET]
 /**
- * Compilers and LaTeX make them anew, as Finder and Office do their own, or with these would take missing outputs for up to
+ * Compilers and LaTeX make them anew, as Finder, Office and dbt do their own, or with these would take missing outputs for up to
  * date. By the notes of running servers mypy would check the user's files in place of the copy's, and a Clojure client run
  * them.
  */
 const OF_BUILDS = new RegExp(
   [
     String.raw`\.(?:o|obj|pyc|tsbuildinfo|log|aux|bbl|bcf|blg|fls|fdb_latexmk|lof|lot|toc|nav|snm|vrb|run\.xml|synctex\.gz)$`,
-    String.raw`^(?:CMakeCache\.txt|\.DS_Store|~\$.*|\.~lock\..*#|\.eslintcache|\.dmypy\.json|\.nrepl-port|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
+    String.raw`^(?:CMakeCache\.txt|\.DS_Store|\.user\.yml|~\$.*|\.~lock\..*#|\.eslintcache|\.dmypy\.json|\.nrepl-port|\.ninja_\w+|\.[\w.-]+[._]cache)$`,
   ].join('|'),
   'i',
 )
