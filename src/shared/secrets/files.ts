@@ -78,9 +78,9 @@ const PASSWORD_OF_FIRMWARE = new RegExp(
 
 /** By these dbt signs in to the databases of a company. Mostly they lie in the user's home, and are copied for a container. */
 const PROFILES_OF_DBT = /(?:^|\/)profiles\.ya?ml$/i
-/** Not from a variable, as dbt advises, nor that of a database for trials. */
+/** Not from a variable, as dbt advises, nor that of a database for trials, as Compose files have it. */
 const PASSWORD_OF_DBT =
-  /(?<!\S)(?:pass|\w{0,40}(?:password|passphrase|token|secret(?:_access_key)?)):[ \t]{1,9}(?!["']?(?:[{<]|your|postgres\b|[\w-]{0,40}password))["']?[^\s"']{6,99}/i
+  /(?<!\S)(?:pass|\w{0,40}(?:password|passphrase|token|secret(?:_access_key)?)):[ \t]{1,9}(?!["']?(?:[$<{([*#]|your|(?:postgres|airflow|change_?me|example)["']?(?!\S)|[\w-]{0,40}password))["']?[^\s"']{6,99}/i
 
 /** Sources that are there for logins. As examples they have none, or one that is made up. */
 const passwordExpectedIn = (path: string): RegExp | undefined => {

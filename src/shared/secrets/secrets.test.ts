@@ -331,6 +331,8 @@ test.each([
   ['password: Zima2024', `password: "{{ env_var('DBT_PASSWORD') }}"`],
   ['pass: "Zima2024"', 'pass: postgres\n      threads: 4'],
   ['token: dapi0123456789', 'token: <token>\n      schema: analytics'],
+  ['password: airflow-7Kq2', 'password: airflow\n      threads: 4'],
+  ['password: Zima2024 # prod', 'password: $PG_SECRET\n      pass: [password]'],
 ])('the profiles of dbt hold a secret once a password is written into them: %s', (filledIn, empty) => {
   const profiles = [filledIn, empty].map((text) => `shop:\n  outputs:\n    prod:\n      user: etl\n      ${text}\n`)
   expect(isSecretFile('dbt/profiles.yml')).toBe(true)
