@@ -224,13 +224,15 @@ test('a key that the user has set in a file of his own reaches the copy, and wha
   const { main, app } = await openProject({ '.gitignore': 'config.py\n*keys.json\nnuget.config\n' })
   main.write({
     'nuget.config': 'old',
+    'profiles.yml': 'password: Zima2024\n',
     'config.py': `TOKEN = ""\nDB = "${main.root}/dev.db"\n`,
     'keys.json': '{"pay":"live"}',
   })
   const copy = await app.launch('pane-a')
   main.write({ 'nuget.config': 'new', 'config.py': `TOKEN = "new"\nDB = "${main.root}/dev.db"\n` })
+  main.write({ 'profiles.yml': 'password: Leto2025\n' })
   await app.refreshSettings(copy.root)
-  expect(copy.read('nuget.config')).toBe('new')
+  expect([copy.read('nuget.config'), copy.read('profiles.yml')]).toEqual(['new', 'password: Leto2025\n'])
   expect(copy.read('config.py')).toBe(`TOKEN = "new"\nDB = "${copy.root}/dev.db"\n`)
 
   main.write({

@@ -37,7 +37,7 @@ const OF_MENUCONFIG = /(?:^|\/)(?:sdkconfig(?:\.(?!old$)[\w-]+)?|\.config)$/i
 
 /** In these he sets keys too. They only follow him: what an agent sets there may be for its tests alone. */
 const FOLLOWING =
-  /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.(?:tfvars|config))$/i
+  /(?:^|\/)(?:[^/]*(?:config|settings|secret|credential|token|keys?(?=\.))[^/]*\.\w+|[^/]+\.(?:tfvars|config)|profiles\.ya?ml)$/i
 
 /** Claude Code's own checkouts. */
 const WORKTREES = /(?:^|\/)\.claude\/worktrees(?:\/|$)/i
