@@ -602,6 +602,17 @@ test('a submodule, a repository inside the project and what links lead to are se
   expect(readFileSync(join(unpacked, 'static/logo.png'), 'utf8')).toBe('logo')
 })
 
+test('a site that its developer has built himself is sent, though the application hides it from git', async () => {
+  const { root, write, git } = testRepo({ 'hugo.toml': '', 'yelto.json': '{"root": "public"}' })
+  write({ 'public/index.html': '', 'blog/_site/index.html': '' })
+  await hidePrivateIn(root)
+  expect(git('status', '--porcelain')).toBe('')
+  const sent = async () => (await collectProject(root)).files
+  expect(await sent()).toEqual(['blog/_site/index.html', 'hugo.toml', 'public/index.html', 'yelto.json'])
+  write({ '.gitignore': '_site' })
+  expect(await sent()).toEqual(['.gitignore', 'hugo.toml', 'public/index.html', 'yelto.json'])
+})
+
 test('what is hidden from agents alone is sent or told, as before their first copy', async () => {
   const { root, path, write, git } = testRepo({ 'bot/main.py': '' })
   write({

@@ -770,6 +770,31 @@ test('sources in a folder that only Hugo would build are brought and released as
   expect(main.git('ls-files', 'public')).toBe('public/icon.svg')
 })
 
+test('git offers what is new in public again, once the project has left Hugo or the user commits his built site', async () => {
+  const { root, git, write, path } = testRepo({ 'hugo.toml': '' })
+  const offered = async () => {
+    await showSources(root)
+    await hidePrivateIn(root)
+    return git('status', '--porcelain', '-uall', 'public')
+  }
+  write({ 'public/a.html': '' })
+  expect(await offered()).toBe('')
+  git('add', '-f', 'public/a.html')
+  write({ 'public/b.html': '' })
+  expect(await offered()).toBe('A  public/a.html\n?? public/b.html')
+  git('rm', '-q', '--cached', 'public/a.html')
+  expect(await offered()).toBe('')
+  rmSync(path('hugo.toml'))
+  expect(await offered()).toBe('?? public/a.html\n?? public/b.html')
+})
+
+test('an agent that moves a site away from Hugo has sources in public, once it has taken out the rule for it', async () => {
+  const { app } = await openProject({ '.gitignore': 'public/', 'hugo.toml': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ '.gitignore': '', 'public/logo.svg': '' })
+  expect(copy.git('status', '--porcelain', 'public')).toBe('?? public/')
+})
+
 test('git offers nothing that .NET has built, also in a project without a .gitignore', async () => {
   const { main, app } = await openProject({ '.gitignore': '', 'api/Api.csproj': '' })
   main.write({ 'api/bin/Debug/Api.dll': '', 'api/obj/project.assets.json': '', '.vs/a.suo': '' })

@@ -13,6 +13,7 @@ import {
 import { excludeFromGit, includeInGit, linesBelow } from '#main/project/files'
 import { isSecretFile } from '#shared/secrets'
 import { isOfHugo, OF_HUGO } from './contents/hugo.ts'
+import { ignoredEntries } from './working-tree.ts'
 
 const LOCAL_HEADING = '# YeltoCode: локальные файлы проекта (секреты, крупные файлы) — не версионируются'
 const GENERATED_HEADING = '# YeltoCode: что программы создают сами (пакеты, кеши, собранные сайты)'
@@ -36,6 +37,11 @@ export async function hiddenIn(checkout: string, paths: readonly string[]): Prom
   return ignoredAmong(checkout, paths)
 }
 
+/** Jekyll's too. */
+const SITE_OF_ELEVENTY = '/**/_site'
+/** Built sites. The user may publish or commit them, and have sources in such a folder once he has left Hugo. */
+const SITES = [SITE_OF_ELEVENTY, ...OF_HUGO.map(lineFor)]
+
 /**
  * Each appears as soon as somebody installs packages, runs the project or looks at it in Finder, as an agent's sandbox lets Go
  * write nowhere else, as dbt notes a number for the user, or as Claude Code gives a subagent a worktree. Nobody gives sources such
@@ -43,27 +49,36 @@ export async function hiddenIn(checkout: string, paths: readonly string[]): Prom
  */
 const GENERATED = [
   '/**/.claude/worktrees',
-  '/**/_site', // as Eleventy and Jekyll build it
+  SITE_OF_ELEVENTY,
   '/**/.user.yml',
   ...['/**/node_modules', '/**/.venv', '/**/__pycache__', '/**/.DS_Store', '/**/.gocache', '/**/.gomodcache'],
   ...BESIDE_DATABASE.flatMap((part) => [`/**/*.db*${part}`, `/**/*.sqlite*${part}`]),
   ...['/**/*.ddb*.wal', '/**/*.duckdb*.wal'],
 ]
 
-const generatedIn = (repo: string) => [...GENERATED, ...OF_HUGO.filter((path) => isOfHugo(repo, path)).map(lineFor)]
+/** None that the project ignores itself: an agent that moves the site away from Hugo takes such a rule out in its copy. */
+async function generatedIn(repo: string): Promise<string[]> {
+  const ofHugo = OF_HUGO.filter((path) => isOfHugo(repo, path))
+  const rules = await rulesFor(
+    repo,
+    ofHugo.map((path) => `${path}/`),
+  )
+  const ignored = rules.flatMap(({ source, path }) => (source.endsWith('info/exclude') ? [] : path.slice(0, -1)))
+  return [...GENERATED, ...ofHugo.filter((path) => !ignored.includes(path)).map(lineFor)]
+}
 
-/**
- * An agent that installs packages in its copy says "add all" in the same turn: git has to ignore them before they are there.
- * A project that has some of them in its history decides about them itself.
- */
-export const excludeGenerated = (repo: string): Promise<void> =>
-  excludeFromGit(repo, generatedIn(repo), GENERATED_HEADING, async (missing) => {
-    if (missing.length === 0) return missing
-    const within = missing.map((line) => `:(top,glob)${line.slice(1)}/**`)
-    const tracked = await gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])
-    const kept = new Set(tracked.flatMap((path) => path.split('/')))
-    return missing.filter((line) => !kept.has(basename(line)))
-  })
+/** A project that has some of them in its history decides about them itself. */
+async function untrackedAmong(repo: string, lines: readonly string[]): Promise<string[]> {
+  if (lines.length === 0) return []
+  const within = lines.map((line) => `:(top,glob)${line.slice(1)}/**`)
+  const tracked = await gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])
+  const kept = new Set(tracked.flatMap((path) => path.split('/')))
+  return lines.filter((line) => !kept.has(basename(line)))
+}
+
+/** An agent that installs packages in its copy says "add all" in the same turn: git has to ignore them before they are there. */
+export const excludeGenerated = async (repo: string): Promise<void> =>
+  excludeFromGit(repo, await generatedIn(repo), GENERATED_HEADING, (missing) => untrackedAmong(repo, missing))
 
 const copiesIn = async (repo: string): Promise<string[]> => {
   const folder = worktreesDirOf(repo)
@@ -71,6 +86,14 @@ const copiesIn = async (repo: string): Promise<string[]> => {
 }
 
 const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
+
+/** The whole paths of those that git ignores by one of these lines, and by no rule of the user's. */
+async function hiddenBy(top: string, lines: readonly string[], paths: readonly string[]): Promise<string[]> {
+  const rules = await rulesFor(top, paths)
+  return rules.flatMap(({ source, rule, path }) =>
+    source.endsWith('info/exclude') && lines.includes(rule) ? join(top, path) : [],
+  )
+}
 
 /**
  * Older versions hid sources from git too, for their size or for a name such as `credentials.ts`, and installed skills. What an
@@ -82,17 +105,28 @@ export async function showSources(repo: string): Promise<void> {
     const path = pathOf(line)
     return !(await isPrivateFile(repo, path)) && !copies.some((copy) => builtPlace(copy, path))
   })
+  const generated = await generatedIn(repo)
+  const built = await untrackedAmong(
+    repo,
+    generated.filter((line) => SITES.includes(line)),
+  )
+  await includeInGit(repo, GENERATED_HEADING, async (line) => SITES.includes(line) && !built.includes(line))
 }
 
-/** The whole paths of files with secrets that git ignores by no rule of the user's, but only by the application's own. */
+/** Built sites that only the application's own rules hide. */
+export async function hiddenSites(dir: string): Promise<string[]> {
+  const lines = (await linesBelow(dir, GENERATED_HEADING)).filter((line) => SITES.includes(line))
+  if (lines.length === 0) return []
+  const top = await topLevelOf(dir)
+  const { folders } = await ignoredEntries(top)
+  return hiddenBy(top, lines, folders)
+}
+
+/** Files with secrets that only the application's own rules hide. */
 export async function hiddenSecrets(dir: string): Promise<string[]> {
   const lines = (await linesBelow(dir, LOCAL_HEADING)).filter((line) => isSecretFile(pathOf(line)))
   if (lines.length === 0) return []
-  const top = await topLevelOf(dir)
-  const rules = await rulesFor(top, lines.map(pathOf))
-  return rules.flatMap(({ source, rule, path }) =>
-    source.endsWith('info/exclude') && lines.includes(rule) ? join(top, path) : [],
-  )
+  return hiddenBy(await topLevelOf(dir), lines, lines.map(pathOf))
 }
 
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */

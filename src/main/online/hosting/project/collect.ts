@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, relative, sep } from 'node:path'
 import { BESIDE_DATABASE, databaseOf, runGit } from '#main/base/git'
 import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
-import { hiddenSecrets } from '#main/project/copies'
+import { hiddenSecrets, hiddenSites } from '#main/project/copies'
 import { objectOrEmpty } from '#shared/base'
 import { isGathering, isInside } from '#shared/platform'
 import { filledIn, fitsServer, parseDotenv } from './dotenv.ts'
@@ -87,10 +87,10 @@ const readOrEmpty = (root: string, name: string) =>
 
 const namesIn = (output: string) => output.split('\0').filter(Boolean)
 
-/** What agents must not commit may be just what the program needs on its server. */
-async function hiddenFromAgents(root: string): Promise<string[]> {
+/** What agents must not commit may be just what the program needs on its server, or the site itself. */
+async function hiddenFromAgents(root: string, hiddenIn: (dir: string) => Promise<string[]>): Promise<string[]> {
   // It can't be told where the list of ignored files is a link out of the project: nothing was ever added there.
-  const hidden = await hiddenSecrets(root).catch(() => [])
+  const hidden = await hiddenIn(root).catch(() => [])
   return hidden
     .filter((path) => isInside(root, path) && existsSync(path))
     .map((path) => relative(root, path).split(sep).join('/'))
@@ -117,12 +117,12 @@ async function gitFiles(root: string, secret: Set<string>): Promise<string[] | u
       const isTop = (await realpath(top.trim())) === root
       const files = namesIn(await runGit(root, [...others, '--cached', '--', '.'], GIT))
       if (isTop || (files.length > 0 && !(await isIgnoredSite(root)))) {
-        const hidden = await hiddenFromAgents(root)
+        const hidden = await hiddenFromAgents(root, hiddenSecrets)
         // A database would lack its latest records.
         const beside = [...files, ...hidden].flatMap((path) => BESIDE_DATABASE.map((part) => path + part))
         hidden.push(...beside.filter((path) => databaseOf(path) !== path && existsSync(join(root, path))))
         for (const path of hidden) secret.add(join(root, path))
-        return [...files, ...hidden]
+        return [...files, ...hidden, ...(await hiddenFromAgents(root, hiddenSites))]
       }
     }
     // Outside a repository, or in a folder that the repository around it ignores.
