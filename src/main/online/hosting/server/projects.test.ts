@@ -124,11 +124,11 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'package.json': { scripts: { start: 'gulp', build: 'gulp build' }, dependencies: { express: '5' } } },
     { runtime: 'node', dockerfile: start('npm start') },
   ],
-  [
-    'a server whose pages gulp builds first',
-    { 'package.json': { scripts: { start: 'gulp build && node server.js', build: 'gulp build' } } },
+  ...['gulp build && node server.js', 'gulp watch & node server.js'].map((command): (typeof CASES)[number] => [
+    `a server whose pages are built by ${command}`,
+    { 'package.json': { scripts: { start: command, build: 'gulp build' } } },
     { runtime: 'node', dockerfile: start('npm start') },
-  ],
+  ]),
   [
     'pages that Next.js exports, and then refuses to serve',
     { 'package.json': next, 'next.config.ts': `const nextConfig: NextConfig = {\n  output: 'export',\n}` },
@@ -486,6 +486,17 @@ it.skipIf(!hasPython)('a page that was built for another address is found out', 
   expect(callScript(sites.map((each) => `lost_parts(${JSON.stringify(each)})`))).toEqual([
     ['repo/a.js', 'repo/b.css'],
     [],
+  ])
+})
+
+it.skipIf(!hasPython)('a page that takes its styles from installed packages is told to lack them', () => {
+  const site = write(join(folder, 'packages'), {
+    'index.html': `<link href="node_modules/bootstrap/a.css" rel="stylesheet"><link href="css/own.css?2"><a href="about">
+      <script src=./js/made.js></script><!-- <script src="old.js"></script> --><script src="https://cdn.example/b.js">`,
+    'css/own.css': '',
+  })
+  expect(callScript([`unsent_parts(${JSON.stringify(site)})`])).toEqual([
+    ['js/made.js', 'node_modules/bootstrap/a.css'],
   ])
 })
 

@@ -40,8 +40,8 @@ DEV_SERVER_RE = re.compile(
 )
 # The first two contain BrowserSync: what one visitor types and presses, it repeats in the pages of all others.
 PREVIEW_RE = re.compile(r"\b(?:browser-sync|lite-server|live-server)(?![\w.-])")
-# For a site they mostly start BrowserSync too.
-TASKS_RE = re.compile(BEFORE_COMMAND + r"(?:gulp|grunt)(?:\s|$)")
+# For a site they mostly start BrowserSync too. With "&" a program of the project's own may run beside it.
+TASKS_RE = re.compile(BEFORE_COMMAND + r"(?:gulp|grunt)(?:\s[^&]*)?$")
 TOOL_SETTINGS_RE = re.compile(r"(?i)\.config\.|gulpfile|gruntfile")
 QUOTED_RE = re.compile(r""""(?:\\.|[^"\\])*"|'[^']*'""")
 OTHER_SCRIPT_RE = re.compile(r"\s*(?:npm|pnpm|yarn)(?:\s+run)?\s+([\w:-]+)\s*")

@@ -15,7 +15,7 @@ from .output import Failure, say
 from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
 from .sites import built_server, copy_site, holds_keys, lost_parts, run_build, served_release, site_folder, site_path
-from .sites import switch_static
+from .sites import switch_static, unsent_parts
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, told_crash, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
@@ -260,6 +260,11 @@ LOST_PARTS = (
     " другого адреса: уберите base из настроек Vite или homepage из package.json и опубликуйте снова."
 )
 
+UNSENT_PARTS = (
+    "На сайте нет файлов, которые называет страница: {}. Папка node_modules и то, что игнорирует git, не публикуются:"
+    " скопируйте эти файлы в другую папку проекта или подключите их с CDN, и опубликуйте снова."
+)
+
 
 def told_left(paths, text):
     if not paths:
@@ -351,7 +356,11 @@ def publish(record, release, folder):
         left = copy_site(pages, site, is_secret, {os.path.join(pages, path) for path in hidden})
         keys = [path for path in left if is_secret(os.path.basename(path))]
         php = set(left).difference(keys)
-        lacks = ((php, NO_PHP), (keys, NO_KEYS), (hidden, NOT_SHOWN), (idle, NOT_RUN), (lost_parts(site), LOST_PARTS))
+        unsent = [] if is_made else unsent_parts(site)
+        lacks = (
+            *((php, NO_PHP), (keys, NO_KEYS), (hidden, NOT_SHOWN), (idle, NOT_RUN)),
+            *((lost_parts(site), LOST_PARTS), (unsent, UNSENT_PARTS)),
+        )
         notice = " ".join(filter(None, (told_left(paths, text) for paths, text in lacks)))
         record.update(kind="static", spa=plan["spa"], port=None)
     else:

@@ -29,6 +29,8 @@ PRIVATE = ("node_modules", ".git", "yelto.json", ".env", ".env.*", "service*acco
 KEYS_RE = re.compile(r"(?:(?:.*_)?token|.*secrets?|.*credentials)\.(?:json|txt|csv|ya?ml|toml|ini|pickle)")
 # The scripts and styles of a page that lie at its own address.
 PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
+# Those that lie beside the page or further inside.
+INNER_PART_RE = re.compile(r"""\s(?:src|href)=["']?(?:\./)?([\w@][^"'\s>?#:%{]*\.(?:js|css))(?=["'\s>?#])""")
 
 
 def site_path(name, release):
@@ -118,13 +120,27 @@ def copy_site(source, target, is_secret, hidden):
     return left
 
 
+def read_index(site):
+    with open(os.path.join(site, "index.html"), encoding="utf-8", errors="replace") as file:
+        return file.read()
+
+
+def missing_in(site, parts):
+    return sorted(part for part in parts if not os.path.exists(os.path.join(site, part)))
+
+
 def lost_parts(site):
     """Built for another address, such as a folder of somebody's site, a page finds none of them and stays empty."""
-    with open(os.path.join(site, "index.html"), encoding="utf-8", errors="replace") as file:
-        parts = set(PART_RE.findall(file.read()))
-    lost = sorted(part for part in parts if not os.path.exists(os.path.join(site, part)))
+    parts = set(PART_RE.findall(read_index(site)))
+    lost = missing_in(site, parts)
     # A single one may be of another hosting, such as its counter of visitors.
     return lost if len(lost) == len(parts) else []
+
+
+def unsent_parts(site):
+    """A page that nobody builds may take them from installed packages, or from what only its developer's tools write."""
+    page = re.sub("(?s)<!--.*?-->", "", read_index(site))
+    return [] if "<base" in page else missing_in(site, set(INNER_PART_RE.findall(page)))
 
 
 def served_release(name):
