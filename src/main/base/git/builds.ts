@@ -1,7 +1,17 @@
 // What builds leave beside the sources or right among them. Not every project has a rule by which git ignores it.
 
 import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, posix } from 'node:path'
+import { filesOf } from './working-tree.ts'
+
+/** Nothing also where a file has taken the place of a folder. */
+function entryAt(place: string) {
+  try {
+    return lstatSync(place)
+  } catch {
+    return undefined
+  }
+}
 
 /** .NET builds into both, beside the project's file. Elsewhere people may have sources of theirs there. */
 function isOfDotnet(place: string): boolean {
@@ -16,7 +26,7 @@ function isOfDotnet(place: string): boolean {
  */
 export const isOfConan = (place: string): boolean =>
   basename(place) === 'CMakeUserPresets.json' &&
-  lstatSync(place, { throwIfNoEntry: false })?.isFile() === true &&
+  entryAt(place)?.isFile() === true &&
   /"vendor"\s*:\s*\{\s*"conan"/.test(readFileSync(place, 'utf8'))
 
 /** The last one names the folder of whoever has built, for each source: by it tools would mend that one's files. */
@@ -29,22 +39,54 @@ const LINKED = /^([^.]+)(?:\.(?:a|lib|exe|dll|dylib|so(?:\.\d+)*))?$/
 /** CMake builds where it is told. */
 export function isOfCmake(place: string): boolean {
   const name = basename(place)
-  if (OF_CMAKE.test(name) || isOfConan(place)) return true
+  // Beside the sources people put a link to the list in the build, for their editors.
+  if (OF_CMAKE.test(name)) return !entryAt(place)?.isSymbolicLink()
+  if (isOfConan(place)) return true
   const cache = join(place, 'CMakeCache.txt')
-  // Where the sources lie there too, only some of the files are the build's.
-  if (existsSync(cache)) return !AROUND_SOURCES.test(readFileSync(cache, 'latin1'))
+  // Where sources lie there too, only some of the files are the build's: somebody has run CMake in their midst.
+  if (existsSync(cache)) {
+    return !existsSync(join(place, 'CMakeLists.txt')) && !AROUND_SOURCES.test(readFileSync(cache, 'latin1'))
+  }
   const [, target = ''] = LINKED.exec(name) ?? []
   if (!target) return false
   const isNoted = (note: string) => existsSync(join(dirname(place), 'CMakeFiles', note))
   if (name === 'Makefile' || name.endsWith('_autogen')) return isNoted('CMakeDirectoryInformation.cmake')
-  return [target, target.replace(/^lib/, '')].some((each) => isNoted(`${each}.dir/link.txt`))
+  const isLinked = [target, target.replace(/^lib/, '')].some((each) => isNoted(`${each}.dir/link.txt`))
+  // Many name a library like the folder with its sources.
+  return isLinked && !entryAt(place)?.isDirectory()
 }
 
 /** A folder or file that a build has made. */
 export const isOfBuild = (place: string): boolean => isOfDotnet(place) || isOfCmake(place)
 
-/** The one that the path names, or in which it lies. */
-export function builtPlace(dir: string, path: string): string | undefined {
-  const names = path.split('/')
-  return names.map((_, at) => names.slice(0, at + 1).join('/')).find((place) => isOfBuild(join(dir, place)))
+const withFolders = (files: readonly string[]): Set<string> => {
+  const all = new Set<string>()
+  for (const file of files) {
+    // Its folders are known together with those above them.
+    for (let path = file; path !== '.' && !all.has(path); path = posix.dirname(path)) all.add(path)
+  }
+  return all
+}
+
+/**
+ * Answers a search for the built folder or file that a path names, or in which it lies. One that holds `tracked` files is none,
+ * whatever has been built there. Thousands of files may lie in one folder, which is looked at once.
+ */
+export function buildsIn(dir: string, tracked = () => filesOf(dir)): (path: string) => Promise<string | undefined> {
+  const known = new Map<string, Promise<boolean>>()
+  let sources: Promise<Set<string>> | undefined
+  const look = async (place: string) => {
+    if (!isOfBuild(join(dir, place))) return false
+    sources ??= tracked().then(withFolders)
+    return !(await sources).has(place)
+  }
+  return async (path) => {
+    for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
+      const folder = path.slice(0, end)
+      const isBuilt = known.get(folder) ?? look(folder)
+      known.set(folder, isBuilt)
+      if (await isBuilt) return folder
+    }
+    return !path.endsWith('/') && (await look(path)) ? path : undefined
+  }
 }

@@ -1,4 +1,4 @@
-export { builtPlace, isOfCmake, isOfConan } from './builds.ts'
+export { buildsIn, isOfCmake, isOfConan } from './builds.ts'
 export { cargoEnvironment } from './cargo-target.ts'
 export { checkoutState } from './checkout-state.ts'
 export {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isThere } from '#shared/platform'
 import type { GitLogEntry, GitOperation, GitStatusSnapshot } from '#shared/project/git'
+import { buildsIn } from './builds.ts'
 import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
 import { gitDirOf, prefixOf, projectTopOrNone, tableIn } from './repository.ts'
@@ -75,9 +76,10 @@ async function readStatus(root: string, toplevel: string, withSubmodules: boolea
   // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
   await pause(0)
   const files = mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged))
+  const builtPlace = buildsIn(toplevel)
   for (const [at, file] of files.entries()) {
     if (at % FILES_IN_A_STEP === 0) await pause(0)
-    if (file.status === 'untracked' && (await isPrivateFile(toplevel, file.path))) file.isPrivate = true
+    if (file.status === 'untracked' && (await isPrivateFile(toplevel, file.path, builtPlace))) file.isPrivate = true
   }
   return {
     ...branch,

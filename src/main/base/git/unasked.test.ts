@@ -202,7 +202,11 @@ test('what a filter encrypts with each commit is committed, though it lies open,
 
 test('of a project in C++ only the sources are committed, wherever CMake has built it', async () => {
   const repo = testRepo({ 'CMakeLists.txt': '', 'src/CMakeLists.txt': '' })
-  const sources = ['src/app.cpp', 'src/docs', 'tool/main.cpp', 'demo/src/main.cpp', 'ssl/Makefile', 'ssl/libssl.a']
+  const sources = [
+    ...['src/app.cpp', 'src/docs', 'tool/main.cpp', 'demo/src/main.cpp', 'ssl/Makefile', 'ssl/libssl.a'],
+    // A library is often called like its folder, and CMake is also run one folder too deep.
+    ...['src/core/core.cpp', 'gui/CMakeLists.txt', 'gui/gui.cpp'],
+  ]
   const built = ['cmake_install.cmake', 'CTestTestfile.cmake', 'Makefile']
   const notes = ['CMakeDirectoryInformation.cmake', 'app.dir/link.txt', 'core.dir/link.txt', 'docs.dir/build.make']
   const among = (folder: string) => [
@@ -218,6 +222,7 @@ test('of a project in C++ only the sources are committed, wherever CMake has bui
     'build-asan/CMakeCache.txt': cache('build-asan', ''),
     'tool/CMakeCache.txt': cache('tool', '/tool'),
     'demo/CMakeCache.txt': cache('demo', '/demo/src'),
+    'gui/CMakeCache.txt': cache('gui', ''),
   })
   const { left } = await commitUnasked(repo.root, 'работа')
   expect(repo.committed()).toEqual(['CMakeLists.txt', 'src/CMakeLists.txt', ...sources].sort())

@@ -6,7 +6,7 @@ import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, firstBytesOf, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
-import { builtPlace, isOfBuild } from './builds.ts'
+import { buildsIn, isOfBuild } from './builds.ts'
 import { databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
@@ -276,9 +276,9 @@ export const isSameIn = (original: string, dir: string, path: string): Promise<b
   areSameFiles(join(original, path), join(dir, path))
 
 /** Git should be told to ignore the file, whoever has it. */
-export const isPrivateFile = async (dir: string, path: string): Promise<boolean> =>
+export const isPrivateFile = async (dir: string, path: string, builtPlace = buildsIn(dir)): Promise<boolean> =>
   path.split('/').some(isDependencyFolder) ||
-  builtPlace(dir, path) !== undefined ||
+  (await builtPlace(path)) !== undefined ||
   isPersonalFile(path) ||
   (await areSkillsOfOthers(dir, path)) ||
   databaseOf(path) !== path ||

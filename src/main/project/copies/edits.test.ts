@@ -1,4 +1,4 @@
-import { existsSync, linkSync, readdirSync, rmSync, utimesSync } from 'node:fs'
+import { existsSync, linkSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -828,6 +828,23 @@ test('what an agent has built with CMake is no work, reaches no branch and goes 
   main.write({ 'build-asan/options.cmake': '' })
   await app.launch('pane-c')
   expect(main.git('status', '--porcelain')).toBe('?? build-asan/')
+})
+
+test('new sources stay work wherever CMake has built, and git goes on showing them', async () => {
+  const { main, app } = await openProject({ 'core/a.cpp': '', 'linux/package.sh': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'CMakeFiles/core.dir/link.txt': '', 'linux/CMakeCache.txt': '', 'linux/CMakeFiles/a.o': '' })
+  expect(await app.unreleased('pane-a')).toEqual([])
+  copy.write({ 'core/b.cpp': '', 'linux/sign.sh': '' })
+  symlinkSync('build/compile_commands.json', copy.path('compile_commands.json'))
+  expect(await app.unreleased('pane-a')).toEqual([{ paneId: 'pane-a', amount: { files: 3, commits: 0 } }])
+  await app.closeAll()
+  expect(copy.git('status', '--porcelain').split('\n')).toEqual([
+    '?? compile_commands.json',
+    '?? core/b.cpp',
+    '?? linux/sign.sh',
+  ])
+  expect(main.has('core/b.cpp')).toBe(false)
 })
 
 const cell = (source: string, run?: number) => ({

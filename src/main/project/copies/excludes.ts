@@ -2,7 +2,7 @@ import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import {
   BESIDE_DATABASE,
-  builtPlace,
+  buildsIn,
   gitList,
   ignoredAmong,
   isPrivateFile,
@@ -100,10 +100,14 @@ async function hiddenBy(top: string, lines: readonly string[], paths: readonly s
  * agent has built only its copy may have.
  */
 export async function showSources(repo: string): Promise<void> {
-  const copies = await copiesIn(repo)
+  const ownBuilt = buildsIn(repo)
+  const builtInCopies = (await copiesIn(repo)).map((copy) => buildsIn(copy))
   await includeInGit(repo, LOCAL_HEADING, async (line) => {
     const path = pathOf(line)
-    return !(await isPrivateFile(repo, path)) && !copies.some((copy) => builtPlace(copy, path))
+    if (await isPrivateFile(repo, path, ownBuilt)) return false
+    // What is left of a removed copy may be no repository any more.
+    const built = await Promise.all(builtInCopies.map((builtPlace) => builtPlace(path).catch(() => undefined)))
+    return !built.some(Boolean)
   })
   const generated = await generatedIn(repo)
   const built = await untrackedAmong(

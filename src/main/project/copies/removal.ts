@@ -3,7 +3,7 @@ import { cp, readdir, readlink, rm, symlink, unlink } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
 import {
   branchOf,
-  builtPlace,
+  buildsIn,
   changedEntries,
   committable,
   discardDirOf,
@@ -38,14 +38,14 @@ import { entryAt, moveEntry } from './working-tree.ts'
 
 /** What the agent has built goes with the copy, and git removes no folder in which it sees new files. */
 async function withoutBuilt(copy: string, changed: Awaited<ReturnType<typeof changedEntries>>) {
+  const builtPlace = buildsIn(copy)
   const built = new Set<string>()
-  const rest = changed.filter(({ letters, path }) => {
-    if (letters !== '??') return true
-    for (const place of built) if (path.startsWith(`${place}/`)) return false
-    const place = builtPlace(copy, path)
+  const rest: typeof changed = []
+  for (const entry of changed) {
+    const place = entry.letters === '??' ? await builtPlace(entry.path) : undefined
     if (place) built.add(place)
-    return !place
-  })
+    else rest.push(entry)
+  }
   await excludeLocalFiles(copy, [...built])
   return rest
 }

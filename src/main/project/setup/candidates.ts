@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { builtPlace, isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
+import { type buildsIn, isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
 import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import type { ProjectSetupFile } from '#shared/team/tasks'
@@ -22,8 +22,12 @@ export async function bytesAt(root: string, path: string) {
   return { content, mode, sha256: sha256(content) }
 }
 
-export async function candidateAt(root: string, path: string): Promise<ProjectSetupFile> {
-  if (path.split('/').some(isOutputFolder) || builtPlace(root, path) !== undefined) {
+export async function candidateAt(
+  root: string,
+  path: string,
+  builtPlace: ReturnType<typeof buildsIn>,
+): Promise<ProjectSetupFile> {
+  if (path.split('/').some(isOutputFolder) || (await builtPlace(path))) {
     return { path, size: 0, excluded: 'Зависимости, сборка или приватный каталог' }
   }
   // So git names a folder that is a repository itself.

@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { headOf, OUTPUT_FOLDERS, projectTopOrNone } from '#main/base/git'
+import { buildsIn, headOf, OUTPUT_FOLDERS, projectTopOrNone } from '#main/base/git'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { orMissing, sha256 } from '#shared/platform'
 import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/team/tasks'
@@ -57,8 +57,9 @@ async function candidates(root: string): Promise<ProjectSetupFile[]> {
   if (paths.length > MOST_FILES) throw new Error(TOO_MANY)
   const files: ProjectSetupFile[] = []
   let total = 0
+  const builtPlace = buildsIn(root, async () => [])
   for (const path of paths.sort((a, b) => (a < b ? -1 : 1))) {
-    const file = await candidateAt(root, path)
+    const file = await candidateAt(root, path, builtPlace)
     total += file.size
     if (total > MOST_BYTES) throw new Error('Снимок проекта превышает 128 МБ')
     files.push(file)
