@@ -172,7 +172,7 @@ async function moveOnto(
   return []
 }
 
-/** Its next step goes by the first parents, and would begin at the revision from which the copy comes. */
+/** `git svn dcommit` goes by the first parents: from a merge it would begin at the revision from which the copy comes. */
 const sendsBySvn = async (copy: string): Promise<boolean> =>
   (await gitLineOrEmpty(copy, ['config', '--name-only', '--get-regexp', String.raw`^svn-remote\.`])) !== ''
 
@@ -181,8 +181,6 @@ export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, 
   const { copy } = paneCopy
   if (work.since === tip && work.isStraight) return []
   const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
-  if (beyond !== work.commits.length) return moveOnto(paneCopy, tip, work, carrying)
-  if (work.since === tip) return []
-  const isCarried = (await sendsBySvn(copy)) && (await replay(paneCopy, tip, work.since, carrying.save))
-  return isCarried ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)
+  if (beyond !== work.commits.length || (await sendsBySvn(copy))) return moveOnto(paneCopy, tip, work, carrying)
+  return work.since === tip ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)
 }

@@ -223,6 +223,14 @@ test('what is released in a repository of git svn stands on the latest revision,
   main.commit({ 'c.txt': '' }, 'ревизия коллеги')
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(subjects(main, '--first-parent')).toEqual(['работа', 'ревизия коллеги', 'начало'])
+
+  copy.commit({ 'a.txt': 'от агента\n' }, 'своё')
+  main.commit({ 'a.txt': 'от коллеги\n' }, 'ещё ревизия')
+  expect((await app.ask('pane-a', 'start')).code).toBe(4)
+  copy.commit({ 'a.txt': 'от обоих\n' }, 'объединено')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(subjects(main, '--first-parent', '-3')).toEqual(['своё', 'ещё ревизия', 'работа'])
+  expect(main.read('a.txt')).toBe('от обоих\n')
 })
 
 test('after a pull with rebase the agent resolves only what it has changed since, and one commit is its result', async () => {
