@@ -20,14 +20,18 @@ function isOfDotnet(place: string): boolean {
   return readdirSync(around).some((name) => /\.(?:cs|fs|vb)proj$/i.test(name))
 }
 
+/** Presets for building, and not only the names of others. */
+const WRITTEN_PRESETS = /"(?:inherits|generator|binaryDir|cacheVariables|configurePreset)"\s*:/
+
 /**
  * Conan's list of what it has installed for CMake in this very folder: where one of those files is missing, CMake refuses all
- * presets. People write such a file themselves too.
+ * presets. People write such a file themselves too, or add their own presets to that of Conan, which keeps them.
  */
-export const isOfConan = (place: string): boolean =>
-  basename(place) === 'CMakeUserPresets.json' &&
-  entryAt(place)?.isFile() === true &&
-  /"vendor"\s*:\s*\{\s*"conan"/.test(readFileSync(place, 'utf8'))
+export function isOfConan(place: string): boolean {
+  if (basename(place) !== 'CMakeUserPresets.json' || !entryAt(place)?.isFile()) return false
+  const text = readFileSync(place, 'utf8')
+  return /"vendor"\s*:\s*\{\s*"conan"/.test(text) && !WRITTEN_PRESETS.test(text)
+}
 
 /** The last one names the folder of whoever has built, for each source: by it tools would mend that one's files. */
 const OF_CMAKE = /^(?:CMakeFiles|CMakeCache\.txt|cmake_install\.cmake|CTestTestfile\.cmake|compile_commands\.json)$/

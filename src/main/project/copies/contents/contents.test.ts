@@ -88,9 +88,10 @@ test.each(['CMakeUserPresets.json\n', ''])(
     const [presets, own] = ['CMakeUserPresets.json', 'lib/CMakeUserPresets.json']
     const byConan = (type: string) =>
       `{"version":4,"vendor": {\n  "conan": {}\n},"include":["build/${type}/generators/CMakePresets.json"]}`
-    main.write({ [own]: '{"version":4}' })
+    const written = '{"version":4,"vendor":{"conan":{}},"configurePresets":[{"name":"my","inherits":"conan-debug"}]}'
+    main.write({ [own]: written })
     const copy = await app.launch('pane-a')
-    expect(copy.read(own)).toBe('{"version":4}')
+    expect(copy.read(own)).toBe(written)
     copy.write({ [presets]: byConan('Debug'), 'lib/a.cpp': 'новое' })
     expect((await app.ask('pane-a', 'start')).code).toBe(0)
     expect([main.read('lib/a.cpp'), main.has(presets), main.committed().includes(presets)]).toEqual([
