@@ -72,13 +72,17 @@ function isWorthWaiting(commit: number, longestMs: number): boolean {
   return Date.now() < since + longestMs
 }
 
+/** Whether somebody is making a commit in the folder that a step should wait for, up to this long in all. */
+export async function isCommitting(folder: string, longestMs = COMMIT_MS): Promise<boolean> {
+  const place = await realpath(folder).catch(() => folder)
+  return (await commitsIn(place)).some((commit) => isWorthWaiting(commit, longestMs))
+}
+
 /**
  * Before a step that moves the branch of the user's own folder. While he writes the text of his commit, or hooks check it, git
  * holds no lock, and yet fails when the branch has moved: his text is lost with the next commit. And `pre-commit` has taken his
  * loose edits out of the files until it ends.
  */
-export async function untilCommitted(folder: string, longestMs = COMMIT_MS): Promise<void> {
-  const place = await realpath(folder).catch(() => folder)
-  const isAwaited = (commit: number) => isWorthWaiting(commit, longestMs)
-  while ((await commitsIn(place)).some(isAwaited)) await pause(LOOK_EVERY_MS)
+export async function untilCommitted(folder: string, longestMs?: number, signal?: AbortSignal): Promise<void> {
+  while (await isCommitting(folder, longestMs)) await pause(LOOK_EVERY_MS, undefined, { signal })
 }

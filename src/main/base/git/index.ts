@@ -12,7 +12,7 @@ export {
 export { committedChanges, committedDiff } from './committed.ts'
 export { BESIDE_DATABASE, DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 export { howToRestoreLetters, lostLetters } from './encodings.ts'
-export { untilCommitted, whenUnlocked, withGitTurn } from './git-turn.ts'
+export { isCommitting, untilCommitted, whenUnlocked, withGitTurn } from './git-turn.ts'
 export { goEnvironment, goWorkspaceFor } from './go-workspace.ts'
 export { agentGitEnvironment, guardFor, hooksEnvironment, leavesOutHooks, type OwnStep } from './guard.ts'
 export { commitAsAuthor, isRefusedByHook } from './hook-commits.ts'

@@ -583,6 +583,26 @@ test('a merge waits while the user writes the text of his own commit, and nothin
   expect(project.git('log', '--first-parent', '--format=%s')).toContain('своё')
 })
 
+test('a merge by itself that waits for the user’s commit holds up no other check, and can be stopped', async () => {
+  const project = taskProject()
+  const { service, reaches, until } = taskService(project, writesHello)
+  const commit = { pid: 77, ppid: 1, group: 7, terminal: 'pts/1', foreground: 7, stopped: false, name: 'git' }
+  vi.spyOn(platform, 'runningProcesses').mockResolvedValue([commit])
+  vi.spyOn(platform, 'processCommandLine').mockResolvedValue('git commit')
+  const place = vi.spyOn(platform, 'workingFolder').mockResolvedValue(project.root)
+  const waiting = [taskInput(project.root), taskInput(project.root)]
+  for (const task of waiting) {
+    await service.create(task)
+    await service.start(task.id)
+    await until(task.id, (now) => messages(now).at(-1)?.includes('закончится коммит') === true)
+  }
+  const [one, other] = waiting.map(({ id }) => id) as [string, string]
+  await service.stop(other)
+  await vi.waitFor(() => service.archive(other))
+  place.mockResolvedValue('/elsewhere')
+  await reaches(one, 'done')
+})
+
 test('a task starts by itself when there is a place for its agent', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { commonDirOf, gitFailure, untilCommitted, worktreesDirOf } from '#main/base/git'
+import { commonDirOf, gitFailure, isCommitting, untilCommitted, worktreesDirOf } from '#main/base/git'
 import { composeAbove, howToChooseNode, projectOf, ReleaseLocks, shareCacheOfDvc, sketchOf } from '#main/project/copies'
 import { pathKey } from '#shared/platform'
 import { howToFreeQueue } from '#shared/project/git'
@@ -106,8 +106,11 @@ const PASSED = 'Все проверки точного кандидата про
 
 const UNCHECKED: TaskPatch = { candidate: undefined, checks: [], candidateSetup: [] }
 
-/** `deploy`: a pane's agent may be deploying from the folder that the merge changes, which waits for it. */
-type Outcome = 'done' | 'paused' | 'outdated' | 'deploy'
+/**
+ * `later`: the merge waits for whoever needs the project's folder as it is, a pane's agent that may be deploying from it or the
+ * user's own commit.
+ */
+type Outcome = 'done' | 'paused' | 'outdated' | 'later'
 
 /** An agent that takes the end for the whole mends only these errors, and uses up its attempts. */
 const outputForRepair = (output: string) => {
@@ -254,9 +257,10 @@ export class TaskValidation {
       const check = () => withCheckTurn(root, run.signal, wait, () => this.validate(run, accepted))
       const left = passed || accepted ? [] : await leftComputing(worktree, chatId, run.signal)
       if (left.length > 0) return this.repair(run, faultOfHaste(left), order)
-      let outcome = passed ? 'deploy' : await check()
-      while (outcome === 'deploy') {
+      let outcome = passed ? 'later' : await check()
+      while (outcome === 'later') {
         await this.releases.whenFree(pathKey(root), run.signal)
+        await untilCommitted(root, COMMIT_MS, run.signal)
         const merged = await this.mergeUnlessMoved(run, PASSED)
         outcome = merged === 'outdated' ? await check() : merged
       }
@@ -268,7 +272,7 @@ export class TaskValidation {
       .catch((error) => console.error('[tasks] validation:', error))
   }
 
-  private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'deploy' | undefined> {
+  private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'later' | undefined> {
     const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
     let isRepeated = false
     for (;;) {
@@ -304,10 +308,10 @@ export class TaskValidation {
   }
 
   /** Merges what has passed. Answers why that is still to come: `outdated` is to be checked once more. */
-  private async mergeUnlessMoved(run: TaskRun, message: string): Promise<'outdated' | 'deploy' | undefined> {
+  private async mergeUnlessMoved(run: TaskRun, message: string): Promise<'outdated' | 'later' | undefined> {
     await run.save('ready', message)
     const outcome = await this.integrate(run.id, run)
-    if (outcome === 'deploy') return outcome
+    if (outcome === 'later') return outcome
     if (outcome !== 'outdated') return undefined
 
     const attempt = (this.records.get(run.id).recheckAttempts ?? 0) + 1
@@ -421,21 +425,26 @@ export class TaskValidation {
   /** The whole of it holds the queue: no task of the project changes while a merge is under way. */
   private async integrate(id: string, run?: TaskRun): Promise<Outcome> {
     const { workspace: place } = this.records.get(id)
-    if (place) await untilCommitted(place.root, run && COMMIT_MS)
+    if (place && !run) await untilCommitted(place.root)
+    // The project's other checks stand still until this one has its answer.
+    const isAwaited = place && run && (await isCommitting(place.root, COMMIT_MS))
     return this.records.serial(id, async () => {
       if (run?.isOver) return 'paused'
       const record = this.records.get(id)
       const { status, stood, candidate, workspace, ownerTeamId } = record
       if (status === 'done') return 'done'
-      if (status === 'checking' && stood) return 'deploy' // the user has pressed the button twice
+      if (status === 'checking' && stood) return 'later' // the user has pressed the button twice
       if (status !== 'ready' || !candidate || !workspace || !isVerified(record)) {
         throw new TaskRefusal('Нет полностью проверенного кандидата')
       }
-      if (!(await this.releases.isFree(pathKey(workspace.root)))) {
-        const message = `Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку. ${howToFreeQueue('он')}`
+      const isFree = await this.releases.isFree(pathKey(workspace.root))
+      if (!isFree || isAwaited) {
+        const message = isFree
+          ? 'Проверки прошли. Слияние ждёт, пока закончится коммит (git commit) в папке проекта.'
+          : `Проверки прошли. Слияние ждёт, пока агент в панели закончит выкатку. ${howToFreeQueue('он')}`
         const waiting = await this.records.save(record, 'checking', message, { error: undefined, stood: 'ready' })
         if (!run) this.carryOut(waiting, workspace, candidate.sourceCommit, true)
-        return 'deploy'
+        return 'later'
       }
       const merging = await this.records.save(record, 'merging', 'Интеграция проверенного кандидата', {
         error: undefined, // of a message that was refused
