@@ -21,7 +21,8 @@ const isPort = (value: string) => /^\d{4,5}$/.test(value) && Number(value) >= 10
 
 /**
  * Where CI is set, electron-builder uploads what it builds to the release that the user prepares, and fails without the login for
- * that. Not for a pull request, which it knows by this variable, and which the result of a task is too.
+ * that. Not for a pull request, which it knows by the first variable, and which the result of a task is too. Without the second
+ * one it would leave that unsigned, and many a Mac doesn't start such an application.
  */
 async function withoutUpload(folder: string): Promise<Record<string, string>> {
   const search = ['--no-literal-pathspecs', 'grep', '-q', '-F', '-e', '"electron-builder"', '--', ':/*package.json']
@@ -29,7 +30,7 @@ async function withoutUpload(folder: string): Promise<Record<string, string>> {
     () => true,
     () => false,
   )
-  return isUsed ? { BITRISE_PULL_REQUEST: '1' } : {}
+  return isUsed ? { BITRISE_PULL_REQUEST: '1', CSC_FOR_PULL_REQUEST: 'true' } : {}
 }
 
 async function environmentFor(

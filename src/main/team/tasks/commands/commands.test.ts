@@ -29,10 +29,10 @@ test('a command gets no variable that was not approved', async () => {
   expect(names.filter((name) => !allowed.test(name ?? ''))).toEqual([])
 })
 
-test('electron-builder takes a command for one of a pull request, whose builds it uploads nowhere', async () => {
+test('electron-builder takes a command for one of a pull request, whose builds it uploads nowhere, and yet signs them', async () => {
   const { root, commit } = testRepo({ 'package.json': '{ "devDependencies": { "electron-builder-notarize": "1" } }' })
   const isPullRequest = async () =>
-    (await runQualityCommand(root, 'test -n "$CI" && test -n "$BITRISE_PULL_REQUEST"', 0, never())).ok
+    (await runQualityCommand(root, 'test "$CI$BITRISE_PULL_REQUEST$CSC_FOR_PULL_REQUEST" = 11true', 0, never())).ok
   expect(await isPullRequest()).toBe(false)
   commit({ 'apps/desk/package.json': '{ "devDependencies": { "electron-builder": "^26.0.0" } }' })
   expect(await isPullRequest()).toBe(true)
