@@ -68,18 +68,24 @@ export async function watchServers(project: string, copies: string) {
   const servers = before.filter(({ state, inode }) => state === LISTENS && sockets.has(inode))
   const ports = new Set(servers.map((server) => server.ports[0] ?? 0))
   const clientsOfUser = new Set<number>()
+  /** The page in the user's browser keeps its connection all the time. */
+  const lookedAt = new Set(known)
 
   /**
-   * To be called every few seconds during the test. A desktop application that shows the page is ended and started anew whenever the user saves
-   * its code: the connections that it leaves are then like those of a test, and nobody knows any more whose they were.
+   * To be called every few seconds during the test. A desktop application that shows the page is ended and started anew whenever
+   * the user saves its code: the connections that it leaves are then like those of a test, and nobody knows any more whose they
+   * were.
    */
   const look = async () => {
     if (ports.size === 0) return
-    const isNew = ({ ports: [own = 0, other = 0], state }: Connection) =>
-      state === IS_OPEN && ports.has(other) && !clientsOfUser.has(own)
+    const isNew = ({ id, ports: [, other = 0], state }: Connection) =>
+      state === IS_OPEN && ports.has(other) && !lookedAt.has(id)
     const clients = (await connections()).filter(isNew)
     const ofUser = clients.length > 0 ? await socketsOf([project]) : new Set()
-    for (const { ports, inode } of clients) if (ofUser.has(inode)) clientsOfUser.add(ports[0] ?? 0)
+    for (const { id, ports, inode } of clients) {
+      lookedAt.add(id)
+      if (ofUser.has(inode)) clientsOfUser.add(ports[0] ?? 0)
+    }
   }
 
   const spokenTo = async () => {
