@@ -21,6 +21,12 @@ test('where the user’s builds with Cargo share a folder, those in a worktree h
   main.write({ '../.cargo/config.toml': '', '../cargo/config.toml': '[build]\ntarget-dir = "builds"\n' })
   expect([await cargoEnvironment(copy.path('app/core')), await cargoEnvironment(main.root)]).toEqual([own, {}])
 
+  // The project's own settings count for more than the user's.
+  copy.write({ '.cargo/config.toml': '[build]\ntarget-dir = "out"\n' })
+  expect(await cargoEnvironment(copy.root)).toEqual({})
+  copy.write({ '.cargo/config.toml': '[build]\ntarget-dir = "../out"\n' })
+  expect(await cargoEnvironment(copy.root)).toEqual(own)
+
   await trustFolder(main.root)
   main.hook('pre-commit', `echo "$CARGO_TARGET_DIR" > '${main.path('../seen')}'`)
   // Its builds would be committed.

@@ -2,26 +2,32 @@
 // place in the project alone: in one worktree it takes for its own what was built last in another.
 import { readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { isAbsolute, join, posix } from 'node:path'
+import { dirname, join, posix, resolve } from 'node:path'
+import { isInside } from '#shared/platform'
 import { foldersAbove } from './go-workspace.ts'
 import { ask, placeAround } from './place.ts'
 
-const NAMES_TARGET = /^[^#\n]*\btarget-dir\b["']?\s*=/m
+const NAMES_TARGET = /^[^#\n]*\btarget-dir\b["']?\s*=\s*["']([^"'\n]+)/m
 
-/** By a variable, or by a file of settings that holds for worktrees too. */
-async function isShared(top: string): Promise<boolean> {
+/** The folder that is set for builds in the worktree, by a variable or by the nearest file of settings. */
+async function chosenTarget(top: string): Promise<string> {
   const { CARGO_TARGET_DIR, CARGO_BUILD_TARGET_DIR, CARGO_HOME = join(homedir(), '.cargo') } = process.env
-  if ([CARGO_TARGET_DIR, CARGO_BUILD_TARGET_DIR].some((folder) => folder && isAbsolute(folder))) return true
-  const folders = [CARGO_HOME, ...foldersAbove(top).map((folder) => join(folder, '.cargo'))]
-  const files = folders.flatMap((folder) => [join(folder, 'config.toml'), join(folder, 'config')])
-  const texts = await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))
-  return texts.some((text) => NAMES_TARGET.test(text))
+  const byVariable = CARGO_TARGET_DIR || CARGO_BUILD_TARGET_DIR
+  if (byVariable) return resolve(top, byVariable)
+  const folders = [...[top, ...foldersAbove(top)].map((folder) => join(folder, '.cargo')), CARGO_HOME]
+  for (const file of folders.flatMap((folder) => [join(folder, 'config'), join(folder, 'config.toml')])) {
+    const [, target] = NAMES_TARGET.exec(await readFile(file, 'utf8').catch(() => '')) ?? []
+    if (target) return resolve(dirname(dirname(file)), target)
+  }
+  return ''
 }
 
 /** Where Cargo builds by itself. Empty where git would take that for new files. */
 async function ownTarget(folder: string): Promise<string> {
   const { top = '', gitDir = '', common = '' } = (await placeAround(await realpath(folder))) ?? {}
-  if (gitDir === common || !(await isShared(top))) return ''
+  if (gitDir === common) return ''
+  const chosen = await chosenTarget(top)
+  if (!chosen || isInside(top, chosen)) return ''
   const found = await ask(top, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ':(glob)**/Cargo.toml'])
   const packages = found.toString().split('\0').filter(Boolean).map(posix.dirname)
   const depth = (path: string) => (path === '.' ? 0 : path.split('/').length)
