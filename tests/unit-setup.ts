@@ -19,6 +19,9 @@ afterAll(() => {
   removeFolder(leftovers)
 })
 
+// Tests start thousands of gits, and what those write needs to outlast no power cut.
+process.env.GIT_TEST_FSYNC = '0'
+
 // A page never runs without its bridge. This one serves nothing; a test that needs more calls `fakeBridge`.
 globalThis.yelto = quietBridge({})
 

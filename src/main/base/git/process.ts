@@ -20,6 +20,10 @@ export const GIT_SAFE_ARGS: readonly string[] = [
   'worktree.useRelativePaths=false',
   // Else Windows' git passes over paths of more than 260 characters, and a copy's are longer than the main folder's.
   'core.longpaths=true',
+  // Else a power cut leaves empty objects and references in the user's repository, and he can neither pull nor commit. In a
+  // batch, many files cost hardly more than one.
+  'core.fsync=committed',
+  'core.fsyncMethod=batch',
 ].flatMap((setting) => ['-c', setting])
 
 /**

@@ -29,6 +29,19 @@ test('a machine that cannot start git for a moment says nothing of the repositor
   expect(await gitLineOrEmpty(repo.root, ['rev-parse', '--verify', '-q', 'HEAD'])).toBe(repo.head())
 })
 
+test.each([
+  ['a file', ['add', 'b.txt']],
+  ['a commit', ['commit-tree', 'HEAD^{tree}', '-m', '-']],
+  ['a reference', ['update-ref', 'refs/yelto/edits/x', 'HEAD']],
+])('%s that the application writes into a repository outlasts a power cut', async (_, args) => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.write({ 'b.txt': 'new' })
+  const identity = ['-c', 'user.name=a', '-c', 'user.email=a@example.invalid']
+  const env = { GIT_TEST_FSYNC: '1', GIT_TRACE2_EVENT: repo.path('trace') }
+  await runGit(repo.root, [...identity, ...args], { env })
+  expect(repo.read('trace')).toContain('"fsync/hardware-flush"')
+})
+
 test('a git that does not know an option yet is told as old', async () => {
   const failure = await runGit(testRepo().root, ['config', '--list', '--no-such-option']).catch(gitFailure)
   expect(failure).toContain('слишком старый')
