@@ -178,6 +178,8 @@ export function launch({ place, display, env, args = [], cwd, program = PROGRAM 
       SHELL: '/bin/bash',
       HOME: place.home,
       GIT_CONFIG_NOSYSTEM: '1',
+      // No journey outlasts a power cut.
+      GIT_TEST_FSYNC: '0',
       YELTO_DATA_DIR: place.data,
       YELTO_SMOKE: '1',
       YELTO_NO_SANDBOX: '1',

@@ -714,6 +714,19 @@ test('an agent hears before it deploys that others have added migrations beside 
   expect(main.has('bot/versions/3_merge.py')).toBe(true)
 })
 
+test('an agent whose release stops at a conflict hears of the migrations that others have added too', async () => {
+  const { app } = await openProject({ 'shop/models.py': 'name\n' })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  const next = 'class Migration(M):\n'
+  first.write({ 'shop/models.py': 'name, price\n', 'shop/migrations/0002_price.py': next })
+  second.write({ 'shop/models.py': 'name, stock\n', 'shop/migrations/0002_stock.py': next })
+  await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+  const { text } = await app.ask('pane-b', 'start')
+  expect(text).toContain('КОНФЛИКТ')
+  expect(text).toContain('добавили миграции в shop/migrations. ')
+})
+
 test('an agent hears of the user’s new edits that came after a hook had refused its work', async () => {
   const { main, app } = await openProject()
   main.hook('pre-commit', 'test -e ok')

@@ -131,10 +131,13 @@ const sayTakenOut = (takenOut: readonly string[]) =>
 const sayTags = (tags: readonly string[]) =>
   `Метки ${named(tags)} ты поставил в копии, и с ними на сервер ушли бы незакоммиченные правки пользователя. Не отправляй эти метки, а после «ГОТОВО» поставь их заново в основной папке на те же коммиты (git tag -f).`
 
+const sayMigrations = (folders: readonly string[]) =>
+  `И ты, и другие добавили миграции в ${named(folders)}. Если они продолжают одну и ту же, обновление базы остановится с ошибкой: до выкатки объедини их в своей копии (${HOW_TO_JOIN_MIGRATIONS}), закоммить и повтори start.`
+
 /** For a release that has not come through. The next one takes the copy for checked as it is then. */
 export const withFound = (
   { code, text }: ReleaseReply,
-  { undone = [], takenOut = [], tags = [], differs }: Partial<Found> = {},
+  { undone = [], takenOut = [], tags = [], migrations = [], differs }: Partial<Found> = {},
 ): ReleaseReply =>
   reply(
     code,
@@ -142,6 +145,7 @@ export const withFound = (
     takenOut.length > 0 && sayTakenOut(takenOut),
     undone.length > 0 && sayUndone(undone),
     tags.length > 0 && sayTags(tags),
+    migrations.length > 0 && sayMigrations(migrations),
     differs &&
       'В твоей копии теперь и чужие изменения: перед следующим start прогони в ней проверки проекта (типы, тесты).',
   )
@@ -283,8 +287,7 @@ export function releasedReply(
     tags.length > 0 && sayTags(tags),
     incoming.length > 0 &&
       `Вместе с твоей работой в копию пришли выпуски других окон (${incoming.length}): ${incoming.slice(0, MOST_TOLD).join('; ')}. Сборка/тесты при выкатке проверят и их.`,
-    migrations.length > 0 &&
-      `И ты, и другие добавили миграции в ${named(migrations)}. Если они продолжают одну и ту же, обновление базы остановится с ошибкой: до выкатки объедини их в своей копии (${HOW_TO_JOIN_MIGRATIONS}), закоммить и повтори start.`,
+    migrations.length > 0 && sayMigrations(migrations),
     unsent.length > 0 &&
       `Выкатка возьмёт и прежние коммиты ветки ${target}, которых ещё нет в ${upstream}: ${named(unsent, '; ')}. Если среди них есть чужие и ещё не выкаченные, скажи о них пользователю до выкатки, а если он просил выкатить лишь твою работу, сначала спроси его.`,
     'Очередь выпуска за тобой — никто другой сейчас не выкатывает.',
