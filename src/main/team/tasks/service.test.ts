@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { basename, join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DATABASE_HEAD, withGitWrite } from '#main/base/git'
 import { folderAt, type TestFolder } from '#main/base/git/testing'
@@ -103,8 +104,11 @@ test.each([
     })
     computingIn.mockImplementation(async (folder) => {
       const [{ chatId, workspace } = {}] = service.list()
-      const env = { ...process.env, YELTO_CHAT_ID: chatId }
-      job ??= spawn('sleep', ['600'], { env, stdio: 'ignore' })
+      if (!job) {
+        job = spawn('sleep', ['600'], { env: { ...process.env, YELTO_CHAT_ID: chatId }, stdio: 'ignore' })
+        // The system shows a program's environment a moment after its start.
+        while (!(await platform.hasEnvironment?.(job.pid ?? 0, [`YELTO_CHAT_ID=${chatId}`]))) await setImmediate()
+      }
       vi.setSystemTime(Date.now() + 60_000)
       const { pid = 0, killed } = job
       const program = { pid, ppid: 1, group: pid, terminal: '', foreground: -1, stopped: false, name: 'python3' }
