@@ -50,7 +50,7 @@ import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import { ownRecordsAmong } from './own-records.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { idOf, joined, joinedLists } from './text-merge.ts'
-import { type Content, contentAt, entryAt, generatedIn, isBuiltIn, replaceContent } from './working-tree.ts'
+import { type Content, contentAt, entryAt, isBuiltIn, kindOfGenerated, replaceContent } from './working-tree.ts'
 
 type Place = Pick<PaneCopy, 'repo' | 'copy' | 'branch' | 'base'>
 
@@ -750,7 +750,7 @@ export async function moveBesideSame(
     // What he has chosen for his next commit would go.
     if (!change || inIndex.has(path)) continue
     const [before, after] = change
-    const generated = await generatedIn(repo, path)
+    const generated = await kindOfGenerated(repo, path)
     const isOwnBuild = after !== '' && (generated === 'routes' || (await isBuiltIn(repo, path))) // git would remove it
     // First: by this it is found out when the tool writes it again.
     const own = await contentAt(join(repo, path))
@@ -881,7 +881,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     staged.coming.push(indexEntry(commit, path, after))
     const inIndexNow = inIndex.get(path)?.[1]
     staged.stayed.push(indexEntry(commit, path, inIndexNow ?? before))
-    const generated = await generatedIn(repo, path)
+    const generated = await kindOfGenerated(repo, path)
     const joinedHere = generated === 'list' ? joinedLists : joined
     const chosen = inIndexNow !== undefined && (await joinedHere(repo, path, inIndexNow, before, after))
     if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(indexEntry(commit, path, chosen))
