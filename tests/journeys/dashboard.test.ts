@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
+import { removeFolder } from '../remove-folder.ts'
 import { createAgentUser, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
@@ -131,7 +132,7 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
 
   await openPlan()
   await editor.fill('вопреки сбою')
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
   writeFileSync(folder, 'a file in the place of the folder')
   await page.keyboard.press('Control+S')
   await button(page, 'Сохранить поверх').click()

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { AgentRun } from '../agents/home.ts'
+import { removeFolder } from '../remove-folder.ts'
 import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { savedState, shellPane, workspace } from './support/terminal.ts'
@@ -118,7 +119,7 @@ test('a crash and a failed save are told, and lose nothing', async () => {
   await input(next).press('Enter')
   await next.getByText(/^Не удалось сохранить чаты: /).waitFor()
   expect(await input(next).inputValue()).toBe('ещё')
-  rmSync(user.path(chat), { recursive: true, maxRetries: 5 })
+  removeFolder(user.path(chat))
   await button(next, 'Повторить сохранение').click()
   await next.getByText(/^Не удалось сохранить чаты: /).waitFor({ state: 'detached' })
   expect(messages()).toEqual(before)

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { removeFolder } from '../remove-folder.ts'
 import { type RunningApplication, until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
@@ -64,7 +65,7 @@ test('what could not be saved is told, and one click saves it', async () => {
   const notice = page.getByRole('alert')
   await notice.waitFor()
   expect(await notice.textContent()).toContain('Настройки не сохранены. ')
-  rmSync(file(), { recursive: true, maxRetries: 5 })
+  removeFolder(file())
   await page.getByRole('button', { name: 'Повторить сохранение' }).click()
   await notice.waitFor({ state: 'detached' })
   expect(stored().fontSize).toBe(20)

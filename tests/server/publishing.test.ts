@@ -1,6 +1,6 @@
 // From projects as people have them to a real Docker, while the cloud behaves as badly as it can.
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -9,6 +9,7 @@ import { createCloud } from '../../src/main/online/hosting/cloud/client.ts'
 import { createHostingService, type HostingService } from '../../src/main/online/hosting/service.ts'
 import { openProject } from '../../src/main/online/hosting/testing.ts'
 import { type CloudMood, startCloud } from '../hosting/cloud.ts'
+import { removeFolder } from '../remove-folder.ts'
 import { startServer } from './server.ts'
 
 /** How often two projects are published while the cloud has its moods. */
@@ -77,7 +78,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await Promise.all([rented?.stop(), own?.stop(), cloud?.close()])
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 it('a project with a submodule, links and variables of its build arrives whole, and live keys stay', async () => {

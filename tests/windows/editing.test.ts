@@ -3,13 +3,14 @@
 // One user with two windows, and agents and git that write the same files. Everything that he typed must be on disk, in a
 // draft or given up by himself, and nobody's text may be written over unseen.
 
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { mkdir, rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { createFiles } from '#main/project/files'
+import { removeFolder } from '../remove-folder.ts'
 
 const SEED = Number(process.env.SEED ?? 7)
 const STEPS = Number(process.env.STEPS ?? 200)
@@ -26,7 +27,7 @@ function randomFrom(seed: number) {
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'editing-'))
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 const onDisk = (path: string) => {
   try {
     return readFileSync(path, 'utf8')

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { answerLocalFile } from './local-files.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'files-'))
@@ -10,7 +11,7 @@ for (const name of ['a.png', 'фильм.mp4', 'page.html', 'doc.pdf', 'huge.png
   writeFileSync(join(folder, name), '0123456789')
 truncateSync(join(folder, 'huge.png'), 100_000_000)
 execFileSync('mkfifo', [join(folder, 'fifo.png')])
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 const ask = async (file: string, kind: string, Range = '') => {
   const request = { url: '', kind, headers: { Range }, navigation: false, topFrame: true, body: '' }

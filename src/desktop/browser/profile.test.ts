@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { whileReadOnly } from '../../../tests/read-only.ts'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { freeDataFolder, noteBrowser, takeProfile } from './profile.ts'
 
 const links = vi.hoisted(() => ({ refused: false }))
@@ -19,7 +20,7 @@ vi.mock('node:fs', async (load) => {
 
 it('a browser that does not leave its folder is ended, and so are its helpers', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const browser = spawn('sh', ['-c', 'sleep 60 & echo started; wait'], { detached: true })
   await once(browser.stdout, 'data')
   noteBrowser(folder, browser.pid!)
@@ -31,7 +32,7 @@ it('a browser that does not leave its folder is ended, and so are its helpers', 
 
 it('a browser that holds its folder by a file, as on Windows, is waited for', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   // It can't be removed as a file, like one that is held.
   const held = join(folder, 'lockfile')
   mkdirSync(held)
@@ -45,7 +46,7 @@ it('a browser that holds its folder by a file, as on Windows, is waited for', as
 
 it('a browser whose folder has become read-only gets a temporary one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   expect((await takeProfile(folder)).dataFolder).toBe(folder)
   writeFileSync(join(folder, 'SingletonLock'), '')
   const spare = await whileReadOnly(folder, () => takeProfile(folder))
@@ -60,7 +61,7 @@ it('a browser gets a temporary folder where its own lies on a drive without link
   links.refused = true
   onTestFinished(() => {
     links.refused = false
-    rmSync(folder, { recursive: true, maxRetries: 5 })
+    removeFolder(folder)
   })
   const spare = await takeProfile(folder)
   expect(spare.dataFolder).not.toBe(folder)

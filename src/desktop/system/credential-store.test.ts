@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { keyFromEntry } from './credential-store.ts'
 
 const store = { password: null as string | null, locked: false }
@@ -25,7 +26,7 @@ beforeEach(() => {
   Object.assign(store, { password: null, locked: false })
   home = mkdtempSync(join(tmpdir(), 'credentials-'))
 })
-afterEach(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+afterEach(() => removeFolder(home))
 
 test('profiles that start together, and later ones, all get the same key', async () => {
   const [first, second] = await Promise.all([fetchKey(key('a')), fetchKey(key('b'))])

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pretendWindows } from '../../../tests/as-windows.ts'
 import { whileReadOnly } from '../../../tests/read-only.ts'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { isFolderHeld, takeInstanceLock } from './instance-lock.ts'
 
 const links = vi.hoisted(() => ({ refused: false }))
@@ -22,7 +23,7 @@ beforeEach(() => {
   links.refused = false
   folder = mkdtempSync(join(tmpdir(), 'lock-'))
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+afterEach(() => removeFolder(folder))
 
 test('the first one holds the lock and hears the command line of the second', async () => {
   const heard = vi.fn()

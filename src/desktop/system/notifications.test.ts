@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { encode, type Variant } from '../protocol/dbus-values.ts'
 import { connectNotifications } from './notifications.ts'
 
@@ -48,7 +49,7 @@ afterEach(() => {
   server.close()
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test("a click counts that arrives with the notice's number; once the bus has gone nothing is shown", async () => {

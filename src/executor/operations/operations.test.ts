@@ -1,14 +1,15 @@
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ExecutionRequest } from '#shared/team/executor'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { ExecutionCoordinator, ExecutionRejectedError, type OperationHandler } from './coordinator.ts'
 import { ExecutionStore } from './store.ts'
 
 const folder = () => {
   const path = mkdtempSync(join(tmpdir(), 'operations-'))
-  onTestFinished(() => rmSync(path, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(path))
   return path
 }
 

@@ -1,10 +1,11 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type ExecutorEndpoint, Frames } from '#shared/team/executor'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { ExecutionCoordinator } from './coordinator.ts'
 import { ExecutionServer } from './server.ts'
 import { ExecutionStore } from './store.ts'
@@ -19,7 +20,7 @@ async function listen(extra = async (method: string): Promise<unknown> => method
   const endpoint = await server.listen()
   onTestFinished(async () => {
     await server.close()
-    rmSync(directory, { recursive: true, maxRetries: 5 })
+    removeFolder(directory)
   })
   return { server, endpoint, file: join(directory, 'endpoint.json') }
 }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryDesktop, type MemoryPage } from '#desktop'
 import { testSettings } from '#main/programs/terminals/testing'
 import type { AppSettings } from '#shared/programs/settings'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { createVoice } from './index.ts'
 import { spoken } from './testing.ts'
 
@@ -47,7 +48,7 @@ afterEach(() => {
   for (const { run } of voice.quit.kills) run()
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 async function begin(options: Record<string, unknown> = {}): Promise<string> {

@@ -1,13 +1,14 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../tests/remove-folder.ts'
 import { writeIfMissing } from './new-file.ts'
 
 test('a new file is there whole or not at all, and never replaces one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'new-file-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const path = join(folder, 'a')
   const handle = await open(folder)
   await handle.close()

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { assessAvailability } from '../../../src/main/programs/limits/availability/judgement.ts'
 import { claudeReport, codexReport } from '../../../src/main/programs/limits/availability/sign-in-reports.ts'
 import { createCodexSource } from '../../../src/main/programs/limits/codex/source.ts'
+import { removeFolder } from '../../remove-folder.ts'
 import { startModelService } from './model-service.ts'
 import { PROGRAMS } from './programs.ts'
 import { subscriptionFiles } from './subscriptions.ts'
@@ -15,7 +16,7 @@ async function signedIn() {
   const home = mkdtempSync(join(tmpdir(), 'gauges-'))
   onTestFinished(async () => {
     await service.close()
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(home)
   })
   for (const [file, content] of Object.entries(subscriptionFiles(new URL(service.url).origin, home))) {
     mkdirSync(dirname(join(home, file)), { recursive: true })

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync } from 'node:fs'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,6 +12,7 @@ import { createTestTerminals, testSettings } from '#main/programs/terminals/test
 import type { AgentPlan } from '#shared/assistant'
 import { createEvents, type Events } from '#shared/base'
 import { freePort } from '../../../../tests/free-port.ts'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { ControlService } from './control-service.ts'
 import type { ControlDeps } from './types.ts'
 
@@ -88,7 +89,7 @@ beforeEach(async () => {
 afterEach(() => {
   service.stop()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const controlFile = () => JSON.parse(readFileSync(join(folder, 'control.json'), 'utf8'))

@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Display } from '#desktop'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { commit as commitUnless, writeCropForOcr } from './commit.ts'
 import { captureAll, type Frames, peek, type Shot } from './frames.ts'
 import { dipRectToPx, displayForPoint, geomOf } from './geometry.ts'
@@ -85,7 +86,7 @@ test('a region is cut exactly, and its file is for the user alone', async () => 
   vi.stubEnv('YELTO_DATA_DIR', data)
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(data, { recursive: true, maxRetries: 5 })
+    removeFolder(data)
   })
   const shot = { ...(await twoDisplays()), displayId: 1 }
   const { path = '', ...rest } = await commit({ sel: { x: 110, y: 10, w: 2, h: 1 }, action: 'file' }, shot)
@@ -97,7 +98,7 @@ test('a region is cut exactly, and its file is for the user alone', async () => 
 
 test('what the user saves lies among his pictures, each beside the ones before', async () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   vi.stubEnv('HOME', home)
   vi.stubEnv('XDG_CONFIG_HOME', '')
   const shot = { ...(await twoDisplays()), displayId: 0 }

@@ -1,12 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { removeRunLeftovers } from './run-leftovers.ts'
 
 test('what runs of a killed application have left goes, and nothing else', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'leftovers-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const put = (name: string, isOld = true) => {
     writeFileSync(join(folder, name), '')
     if (isOld) utimesSync(join(folder, name), 1000, 1000)

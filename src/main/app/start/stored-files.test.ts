@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { createMemoryDesktop, createMemoryKeychain, type MemoryDesktop, type PageMessages } from '#desktop'
 import { createTestWeb } from '#main/browser/panes/testing'
 import { seemingTerminals } from '#main/programs/terminals/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createSubsystems, type Subsystems } from './subsystems.ts'
 import { quitAll } from './testing.ts'
 
@@ -111,7 +112,7 @@ const storedFiles = (ending: RegExp) =>
 beforeAll(() => {
   worked = mkdtempSync(join(tmpdir(), 'worked-'))
 })
-afterAll(() => rmSync(worked, { recursive: true, force: true, maxRetries: 5 }))
+afterAll(() => removeFolder(worked))
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'life-'))
   data = join(home, 'data')
@@ -125,7 +126,7 @@ afterEach(async () => {
   await quitAll(app)
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 /** The next day, with the files of the last one. */

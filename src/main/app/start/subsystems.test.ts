@@ -1,5 +1,5 @@
 // All subsystems as the application wires them, on a desktop in memory.
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -8,6 +8,7 @@ import { bridgeTable, installBridge, type Member } from '#bridge/testing'
 import { type AppPage, createMemoryDesktop, type MemoryDesktop, type MemoryWindow, type PageMessages } from '#desktop'
 import { PromptDelivery, TurnResume } from '#main/programs/harness'
 import type { LaunchStage } from '#main/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { runStart } from './start.ts'
 import { startPlan } from './start-plan.ts'
 import { checkAllListed, createSubsystems, type Subsystems } from './subsystems.ts'
@@ -63,7 +64,7 @@ afterEach(async () => {
   await Promise.all([subsystems.stored.state.flush().catch(() => {}), subsystems.shell.placesSaved()])
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const sentTo = ({ page }: MemoryWindow, channel: string) =>

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { startUpkeep } from './upkeep.ts'
 import { mayRemove } from './upkeep-rest.ts'
 
@@ -45,7 +46,7 @@ test.each<[string, { days: number[]; lost?: number; removes: number[] }]>([
   ['a list of projects that was lost', { days: [0, 7, 9, 38, 39], lost: 8, removes: [7, 38, 39] }],
 ])('nothing is removed for a while: %s', async (_, { days, lost, removes }) => {
   const folder = mkdtempSync(join(tmpdir(), 'upkeep-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const at = (day: number) => 1.8e12 + day * 86_400_000
   const removed: number[] = []
   for (const day of days) {

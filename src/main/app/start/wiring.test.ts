@@ -1,5 +1,5 @@
 // What the subsystems hear of each other. The types do not notice a listener that is left out; these tests do.
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -15,6 +15,7 @@ import { seemingTerminals } from '#main/programs/terminals/testing'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import type { PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { runStart } from './start.ts'
 import { startPlan } from './start-plan.ts'
 import { createSubsystems, type Subsystems } from './subsystems.ts'
@@ -77,7 +78,7 @@ afterEach(async () => {
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
   vi.unstubAllGlobals()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const ask = (channel: string, ...args: unknown[]) => table.request(PAGE, channel, args)

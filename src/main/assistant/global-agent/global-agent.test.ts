@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { BrainAnswer } from '#main/programs/one-shot'
 import { type GlobalAgentState, owesAnswer } from '#shared/assistant'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { GlobalAgent, type GlobalAgentDeps } from './global-agent.ts'
 import { followChats } from './news.ts'
 import { globalContext, parseRoutes } from './route.ts'
@@ -72,7 +73,7 @@ beforeEach(() => {
 afterEach(() => {
   agent.dispose()
   chmodSync(folder, 0o700)
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('the agent knows what it has asked when the user answers', async () => {
@@ -349,7 +350,7 @@ test('what cannot be saved does not count, and is told', async () => {
   expect((await agent.view()).saveError).toContain('Не удалось сохранить чаты: ')
   expect((await chat()).messages).toEqual([])
   await expect(agent.retrySave()).rejects.toThrow()
-  rmSync(file, { recursive: true, maxRetries: 5 })
+  removeFolder(file)
   await agent.retrySave()
   expect((await agent.view()).saveError).toBeUndefined()
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ id })
@@ -371,14 +372,14 @@ test('what waited for a save goes on as soon as anything can be saved', async ()
   await agent.submit(id, 'раз')
   await eventually(async () => expect((await agent.view()).saveError).toBeDefined())
   expect(delegated).toEqual([])
-  rmSync(file, { recursive: true, maxRetries: 5 })
+  removeFolder(file)
   await agent.rename(id, 'имя')
   await eventually(() => expect(delegated).toHaveLength(1))
 
   breakFile()
   const report = { requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' }
   await expect(agent.onReport(report)).rejects.toThrow()
-  rmSync(file, { recursive: true, maxRetries: 5 })
+  removeFolder(file)
   await agent.rename(id, 'имя')
   await eventually(() => expect(prompts).toHaveLength(2))
   expect(await said()).toEqual(['user: раз', 'workspace-result: сделал'])
@@ -395,7 +396,7 @@ test('a task that is stopped while nothing can be saved does not stay on its way
   mkdirSync(file)
   await agent.stop(id)
   await expect(agent.rename(id, 'имя')).rejects.toThrow()
-  rmSync(file, { recursive: true, maxRetries: 5 })
+  removeFolder(file)
   await agent.rename(id, 'имя')
   await eventually(async () => expect((await chat()).tasks[1]).toMatchObject({ state: 'cancelled' }))
 })

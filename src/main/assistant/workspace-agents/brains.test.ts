@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { BrainAnswer } from '#main/programs/one-shot'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { WorkspaceBrains } from './brains.ts'
 import { AgentRecords } from './records.ts'
 
@@ -12,7 +13,7 @@ test.each([
   [['codex'], 'codex'],
 ])('with %j installed, a new terminal gets %s unless the user says otherwise', async (installed, usual) => {
   const dir = mkdtempSync(join(tmpdir(), 'ws-brains-'))
-  onTestFinished(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(dir))
   const bin = join(dir, 'codex')
   writeFileSync(bin, `#!/bin/bash\ncat > ${dir}/heard\n`, { mode: 0o755 })
   const brains = new WorkspaceBrains({
@@ -32,7 +33,7 @@ const GIVEN: BrainAnswer = { ok: true, text: 'Отдал' }
 /** Answers how to speak to a workspace's agent. `stored` is its record, and `claude` what Claude Code says. */
 function agentOf(claude: (message: string, isResumed: boolean) => BrainAnswer, stored: object = { sessionLength: 0 }) {
   const dir = mkdtempSync(join(tmpdir(), 'ws-brains-'))
-  onTestFinished(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(dir))
   const bin = join(dir, 'codex')
   const said = JSON.stringify({ type: 'item.completed', item: { type: 'agent_message', text: 'Отдал' } })
   writeFileSync(bin, `#!/bin/bash\ncat > /dev/null\necho '${said}'\n`, { mode: 0o755 })

@@ -9,6 +9,7 @@ import { createPaneHands } from '#main/programs/pane-hands'
 import type { WorkspaceAgentEvent, WorkspaceReport } from '#shared/assistant'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { PaneKind } from '#shared/window/state'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { AgentRecords } from './records.ts'
 import { WorkspaceAgents } from './service.ts'
 
@@ -177,7 +178,7 @@ beforeEach(() => {
 afterEach(async () => {
   vi.useRealTimers()
   await service.dispose()
-  rmSync(dir, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(dir)
 })
 
 test('a task goes into its pane, and the answer comes back through the same brain', async () => {

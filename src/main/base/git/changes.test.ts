@@ -3,6 +3,7 @@ import { dirname, join, relative } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
 import { parseUnifiedDiff } from '#shared/project/diff'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { gitAction } from './actions.ts'
 import { gitDiff } from './diff.ts'
 import { runHere, startGitBy } from './process.ts'
@@ -270,7 +271,7 @@ describe('actions', () => {
   test('what is refused changes nothing', async () => {
     const repo = testRepo({ ...A, 'dir/b.txt': '' })
     symlinkSync(repo.home, repo.path('out'))
-    rmSync(repo.path('dir'), { recursive: true, maxRetries: 5 })
+    removeFolder(repo.path('dir'))
     repo.write({ 'a.txt': 'правка', dir: 'файл на месте папки' })
     const before = repo.git('status', '--porcelain')
     const refusals: [object, string][] = [

@@ -1,6 +1,7 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { Answers, placeAround } from './place.ts'
 import { runHere, startGitBy } from './process.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
@@ -15,7 +16,7 @@ test('the repository of a folder is looked up again when another one takes its p
 
   initRepo(inner)
   expect(await place()).toEqual([inner, join(inner, '.git')])
-  rmSync(join(inner, '.git'), { recursive: true, maxRetries: 5 })
+  removeFolder(join(inner, '.git'))
   expect(await place()).toEqual(outer)
 
   repo.git('config', 'core.worktree', inner)

@@ -1,14 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { readForeignObject, readOptional, reviseForeignText } from './foreign-file.ts'
 
 test.skipIf(process.platform === 'win32')('a pipe or a device in the place of a file holds nobody up', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const at = (name: string) => join(folder, name)
   execFileSync('mkfifo', [at('pipe')])
   symlinkSync('/dev/zero', at('device'))
@@ -19,7 +20,7 @@ test.skipIf(process.platform === 'win32')('a pipe or a device in the place of a 
 
 test('a file that its program is just writing is read as it becomes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const path = join(folder, 'file')
   writeFileSync(path, '{"servers":')
   setTimeout(() => writeFileSync(path, '{"servers":1}'), 10)
@@ -28,7 +29,7 @@ test('a file that its program is just writing is read as it becomes', async () =
 
 test('what the other program writes while our change waits for the disk is kept', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const path = join(folder, 'file')
   writeFileSync(path, 'old')
   const handle = await open(path)

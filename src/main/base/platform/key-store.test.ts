@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createKeyStore } from './key-store.ts'
 import { filesWithSecret, testKeychain } from './test-keychain.ts'
 
@@ -23,7 +24,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const open = (keychain = testKeychain()) => createKeyStore({ folder, keychain })

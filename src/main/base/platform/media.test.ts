@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Dialogs } from '#desktop'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createBackgrounds } from './backgrounds.ts'
 import { createSounds } from './sounds.ts'
 
@@ -13,7 +14,7 @@ const dialogs = { openFile: async () => chosen } as unknown as Dialogs
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'media-'))
 })
-afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterEach(() => removeFolder(folder))
 
 const choose = (name: string, bytes: Uint8Array | string = 'x') => {
   chosen = join(folder, name)

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { pathOutsideProjects } from './outside-projects.ts'
 
 /** As mise and asdf do it: the working folder's answer comes before the user's own. */
@@ -35,7 +36,7 @@ beforeEach(() => {
   onTestFinished(() => {
     vi.useRealTimers()
     vi.unstubAllEnvs()
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(home)
   })
 })
 

@@ -14,6 +14,7 @@ import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
 import type { CollisionChoice } from '#shared/window/profiles'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { COPY_CATEGORIES } from './copy-categories.ts'
 import { initProfiles } from './data-roots.ts'
 import { createKeyStore } from './key-store.ts'
@@ -38,7 +39,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
-  rmSync(data, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(data)
 })
 
 function put(path: string, content: unknown) {

@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { defaults } from '#shared/programs/settings'
 import { whileReadOnly } from '../../../../tests/read-only.ts'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createSettingsFile } from './settings-file.ts'
 import { filesWithSecret, testKeychain } from './test-keychain.ts'
 
@@ -14,7 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const open = (keychain = testKeychain()) => createSettingsFile({ folder, keychain })
@@ -124,7 +125,7 @@ describe('settings file', () => {
     await expect(file.loadSettings()).rejects.toThrow(refusal)
     await expect(file.saveSettings({ themeId: 'x' })).rejects.toThrow(refusal)
     expect(readdirSync(folder)).toEqual(['settings.json', 'settings.json.bak'])
-    rmSync(join(folder, 'settings.json'), { recursive: true, maxRetries: 5 })
+    removeFolder(join(folder, 'settings.json'))
     expect(await file.saveSettings({ themeId: 'x' })).toMatchObject({ themeId: 'x' })
   })
 })

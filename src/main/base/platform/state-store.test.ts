@@ -5,7 +5,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -13,6 +12,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createStateStore } from './state-store.ts'
 
 let folder: string
@@ -23,7 +23,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const FILES = ['state.json', 'state.json.bak', 'state.json.start'] as const
@@ -164,7 +164,7 @@ describe('saved state', () => {
     await expect(store.flush()).rejects.toThrow()
     expect(report).toHaveBeenLastCalledWith(expect.stringMatching(/^Изменения проектов не сохранены\./))
     await expect(store.flush()).rejects.toThrow()
-    rmSync(at('state.json'), { recursive: true, maxRetries: 5 })
+    removeFolder(at('state.json'))
     await store.flush()
     expect(JSON.parse(text())).toMatchObject({ activeWorkspaceId: 'a' })
     expect(report).toHaveBeenLastCalledWith(null)

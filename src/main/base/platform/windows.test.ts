@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { DesktopWindow, Display, Displays, Rect } from '#desktop'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createWindowPlaces, fitState } from './window-geometry.ts'
 import { createWindowScale, nextRef, scaleFor } from './window-scale.ts'
 
@@ -15,7 +16,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 const put = (name: string, value: unknown) => writeFileSync(join(folder, name), JSON.stringify(value))
 const stored = (name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'))

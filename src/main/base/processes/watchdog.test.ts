@@ -1,10 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { transformWithOxc } from 'vite'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 
 const LIMIT = { timeout: 60_000 }
 
@@ -29,7 +30,7 @@ console.log(String(process.pid)) // a number may be printed in colour
 
 test('an agent and its tool do not outlive an application that is killed', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'watchdog-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const source = readFileSync(new URL('./watchdog.ts', import.meta.url), 'utf8')
   writeFileSync(join(folder, 'watchdog.mjs'), (await transformWithOxc(source, 'watchdog.ts')).code)
   writeFileSync(join(folder, 'application.mjs'), APPLICATION)

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
@@ -10,6 +10,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { writeJsonAtomicSync } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { type McpServer, type McpServerOptions, startMcpServer, stdioServerEntry, type ToolCall } from './index.ts'
 
 const require = createRequire(import.meta.url)
@@ -66,7 +67,7 @@ afterEach(async () => {
   calls.length = 0
   server.stop()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('the scenarios of the conformance suite that concern a server of tools pass', async () => {

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { yeltoPath } from '#main/base/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { isTrusted, trustFolder, trustWhenEmpty, untrustedSettings } from './trust.ts'
 
 vi.mock('node:fs/promises', { spy: true })
@@ -19,7 +20,7 @@ beforeEach(() => {
   vi.stubEnv('YELTO_DATA_DIR', join(root, 'data'))
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(root, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(root)
   })
 })
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { BrowserCommandError } from '#main/browser/automation'
 import type { BrowserCheckStart } from '#shared/browser'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { BrowserChecksService } from './service.ts'
 import type { CheckSession } from './steps.ts'
 
@@ -29,7 +30,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   for (const service of services.splice(0)) await service.dispose()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 function createService() {
@@ -158,7 +159,7 @@ test('a run that cannot be written down does not begin, and stands in no list', 
   await expect(service.start(input)).rejects.toThrow()
   expect(commands.navigate).not.toHaveBeenCalled()
   expect(await stateOf()).toBeUndefined()
-  rmSync(join(folder, 'checks/runs.json'), { recursive: true, maxRetries: 5 })
+  removeFolder(join(folder, 'checks/runs.json'))
   expect(await service.start(input)).toMatchObject({ state: 'running' })
 })
 

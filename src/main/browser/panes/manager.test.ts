@@ -1,10 +1,11 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryKeychain, type MemoryWindow, type WindowOpenRequest } from '#desktop'
 import { createSettingsInForce, loopbackPorts, openOnLoopback } from '#main/base/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { REFUSED } from './file-pages.ts'
 import { AUTOFILL_WORLD } from './logins/autofill.ts'
 import { loadProfiles } from './profiles.ts'
@@ -30,7 +31,7 @@ beforeEach(async () => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const lastView = () => browser.views.at(-1)!

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { BrowserCommandError } from '#main/browser/automation'
 import type { BrowserRunConfig } from '#shared/browser'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { chatModel } from './decision/chat-model.ts'
 import type { Helper } from './helper.ts'
 import { checkRunRequest } from './request.ts'
@@ -16,7 +17,7 @@ let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(root, 'run-'))
 })
-afterAll(() => rmSync(root, { recursive: true, maxRetries: 5 }))
+afterAll(() => removeFolder(root))
 
 const CONFIG: BrowserRunConfig = {
   provider: 'openrouter',

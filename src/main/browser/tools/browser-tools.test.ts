@@ -21,6 +21,7 @@ import { BrowserCommandError, PageLog } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
 import type { Launch } from '#main/programs/terminals'
 import { createTestTerminals, testSettings } from '#main/programs/terminals/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { addToProject } from './access/claude.ts'
 import { createBrowserTools } from './index.ts'
 
@@ -138,7 +139,7 @@ afterEach(async () => {
   stop()
   vi.clearAllMocks()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 test('a model is offered each tool with a description of its arguments', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -6,6 +6,7 @@ import { createKeyStore } from '#main/base/platform'
 import { testKeychain } from '#main/base/platform/testing'
 import { ownVariable } from '#main/library/items'
 import type { CatalogItem, DiscoveryPlan, DiscoveryRun, DiscoveryStart } from '#shared/library/items'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { NothingChanged } from './activation/activate.ts'
 import { createDiscoveryService, type DiscoveryDeps } from './service.ts'
 import { catalogInput, catalogServer, catalogSkill } from './testing.ts'
@@ -68,7 +69,7 @@ beforeEach(() => {
 afterEach(async () => {
   vi.useRealTimers()
   await service.dispose()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const plan = (...items: CatalogItem[]) =>

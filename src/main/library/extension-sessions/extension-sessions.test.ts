@@ -1,6 +1,6 @@
 import { execSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -14,6 +14,7 @@ import { createNetwork } from '#main/programs/network'
 import type { Launch, Terminals } from '#main/programs/terminals'
 import { createTestTerminals, testSettings } from '#main/programs/terminals/testing'
 import { createEvents } from '#shared/base'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createExtensionSessions } from './subsystem.ts'
 
 const SERVICE = 'https://acme.test'
@@ -42,7 +43,7 @@ beforeEach(({ onTestFinished }) => {
   // After all that the test itself closes at its end.
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   })
 })
 

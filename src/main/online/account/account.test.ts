@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -6,6 +6,7 @@ import { createMemoryKeychain, type Keychain } from '#desktop'
 import { globalPath } from '#main/base/platform'
 import type { ProfileData } from '#main/window/profile-data'
 import { createEvents } from '#shared/base'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createOnlineAccount } from './account.ts'
 import { createSessionStore } from './session-store.ts'
 import { createAccount } from './subsystem.ts'
@@ -39,7 +40,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks()
   await service.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('a profile hears at once that another one has signed in or out', async () => {

@@ -22,6 +22,7 @@ import { hidePrivateIn } from '#main/project/copies'
 import { type HostedApp, type HostingServer, hostingAppName, isOutdated, isPaymentPage } from '#shared/online/hosting'
 import { platform } from '#shared/platform'
 import { startCloud } from '../../../../tests/hosting/cloud.ts'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createChecks } from './checks.ts'
 import { createCloud } from './cloud/client.ts'
 import { createMoney } from './cloud/money.ts'
@@ -44,7 +45,7 @@ import { parseHostReply } from './ssh/reply.ts'
 import { openProject } from './testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'hosting-'))
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 function project(files: Record<string, string>) {
   const root = mkdtempSync(join(folder, 'project-'))
@@ -537,7 +538,7 @@ test('a home folder is never published as a whole, nor is one in which all kinds
 test('no link of a stranger’s project takes other files along, until the user trusts it', async () => {
   const { root, home, path } = testRepo({ 'a.txt': '', 'keys/notes.md': '' })
   folderAt(home).write({ 'private/notes.md': 'SECRET', credentials: 'KEY=SECRET', '.aws/credentials': 'SECRET' })
-  rmSync(path('keys'), { recursive: true, maxRetries: 5 })
+  removeFolder(path('keys'))
   symlinkSync('../private', path('keys'))
   symlinkSync('../.aws', path('cloud'))
   symlinkSync('../credentials', path('.env'))

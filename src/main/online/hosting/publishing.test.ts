@@ -1,10 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { HostingProgress } from '#shared/online/hosting'
 import { platform } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { startServer, whyNoServer } from '../../../../tests/server/server.ts'
 import { CloudError } from './errors.ts'
 import { createHostingService, type HostingService } from './service.ts'
@@ -64,7 +65,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await server?.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 onServer('from a folder to a web address, and back to the version before', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,6 +8,7 @@ import { configuration, yeltoPath } from '#main/base/platform'
 import { createTestHarness } from '#main/programs/harness/testing'
 import { testSettings } from '#main/programs/terminals/testing'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { SPEND_CHECK_WAIT_MS } from './launch.ts'
 import { createTestRouter, type RouterService, startRouterService } from './testing.ts'
 
@@ -56,7 +57,7 @@ afterEach(async () => {
   configuration.routerApi = ''
   vi.unstubAllGlobals()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const actions = () => service.calls.map(({ action }) => action)

@@ -1,17 +1,18 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Network } from '#main/programs/network'
 import { createEvents } from '#shared/base'
 import type { PtyExitEvent } from '#shared/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createStatistics, type StatisticsDeps } from './subsystem.ts'
 
 let userData: string
 beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'statistics-'))
 })
-afterEach(() => rmSync(userData, { recursive: true, maxRetries: 5 }))
+afterEach(() => removeFolder(userData))
 
 test('panes that were closed one after the other never ran at once', async () => {
   const terminals = createEvents<{ exited: [PtyExitEvent] }>('test')

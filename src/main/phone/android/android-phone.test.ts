@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import type { PhoneFrame } from '#shared/phone'
 import { platform } from '#shared/platform'
 import { installScrcpy, makeFilm, startAdb, TestPhone, uiDump } from '../../../../tests/phones/android/index.ts'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { type AndroidPrefs, PhoneError } from '../driver.ts'
 import { PhoneTools } from '../tools/index.ts'
 import { AndroidPhone } from './index.ts'
@@ -29,7 +30,7 @@ describe.skipIf(missing)('with the real adb', () => {
   afterAll(async () => {
     await adb.stop()
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   })
 
   beforeEach(async () => {

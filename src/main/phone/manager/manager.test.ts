@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PhoneHumanRequest, PhoneInputEvent, PhoneLink, PhoneState } from '#shared/phone'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { ABSENT, PhoneStepError } from '../driver.ts'
 import { createFakeDriver } from '../testing.ts'
 import type { AdbRow } from './adb-phones.ts'
@@ -81,7 +82,7 @@ afterEach(async () => {
   await manager.dispose()
   vi.useRealTimers()
   await prefs.saved()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('a phone on cable and Wi-Fi is one phone', async () => {

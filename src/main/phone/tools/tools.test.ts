@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
 import { closeServer, listenOn } from '#main/base/http/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { PhoneTools, run } from './index.ts'
 import { PHONE_TOOLS, type PhoneToolTable } from './releases.ts'
 
@@ -34,7 +35,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.unstubAllEnvs()
   await closeServer(server)
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const digest = () => createHash('sha256').update(archive).digest('hex')

@@ -1,8 +1,9 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import type { Launch } from '#main/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createLocateStage } from './locate-stage.ts'
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
@@ -24,7 +25,7 @@ const cwdOf = async (...place: Parameters<typeof located>) => (await located(...
 
 test('a conversation goes on in the folder to which the user has moved it, until he goes on in another', async () => {
   const home = mkdtempSync(join(tmpdir(), 'moved-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   const [project, other] = ['project', 'other'].map((name) => join(home, name)) as [string, string]
   for (const folder of [project, other]) mkdirSync(folder)
   const write = (path: string, ...records: object[]) => {
@@ -89,7 +90,7 @@ test('a conversation goes on in the folder to which the user has moved it, until
 
 test('a Codex pane that took the file after a step back for its session goes on with that session', async () => {
   const home = mkdtempSync(join(tmpdir(), 'codex-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   const [session, further] = ['01a2c80f-2bcb-7723-81ac-e75d0ca88c55', '01a2c80f-4e40-7070-8635-cf973846b1eb']
   mkdirSync(join(home, 'sessions'))
   writeFileSync(join(home, `sessions/rollout-2026-12-30T17-46-16-${session}_${further}.jsonl`), '')
@@ -116,7 +117,7 @@ describe.each(['claude', 'codex'] as const)('a conversation of %s', (agent) => {
     ['that begins anew is not', { wasThere: true, resume: false }],
   ])('%s', async (_, { wasThere = false, content, resume = true }, told) => {
     const home = mkdtempSync(join(tmpdir(), 'lost-'))
-    onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+    onTestFinished(() => removeFolder(home))
     const folder = join(home, agent === 'claude' ? 'projects/-work' : 'sessions')
     const file = join(folder, agent === 'claude' ? `${SESSION}.jsonl` : `rollout-2026-12-30T17-46-16-${SESSION}.jsonl`)
     mkdirSync(folder, { recursive: true })

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { SpawnOptions } from '#main/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createLostTranscriptNote } from './lost-transcript.ts'
 import { TurnContinuation } from './turn-continuation.ts'
 
@@ -274,5 +275,5 @@ test('a conversation that Claude Code never saved is named in its pane', () => {
   expect(noteOf(resumed, home, { transcript: false, traces: true })).toBeDefined()
   expect(noteOf(resumed, home, { transcript: true, traces: true })).toBeUndefined()
   expect(noteOf({ ...resumed, agentSessionId: 'x' }, home)).toBeUndefined()
-  rmSync(home, { recursive: true, maxRetries: 5 })
+  removeFolder(home)
 })

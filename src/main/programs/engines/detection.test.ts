@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { platform } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createEngineDetection } from './detection.ts'
 import { findLaptopEngine } from './laptop.ts'
 
@@ -59,7 +60,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'laptop-'))
   for (const name of ['claude.ps1', 'claude.bat', 'a"b.ps1']) writeFileSync(join(folder, name), '')
 })
-afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterEach(() => removeFolder(folder))
 
 test.each([
   ['its launcher', {}, true],

@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
 import type { Launch } from '#main/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createAccountStage } from './account-stage.ts'
 
 const SESSION = '01a2b3b3-52cb-7f31-a306-5a84c06ade0e'
@@ -18,7 +19,7 @@ test.each<[string, string, Answer, string]>([
   ['of the main account, whose home nobody has named, goes along', 'unnamed', { sessionId: 'new' }, 'new'],
 ])('the conversation of a Codex pane %s', async (_case, store, answer, expected) => {
   const folder = mkdtempSync(join(tmpdir(), 'account-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const day = join(folder, 'first/sessions/2026/03/05')
   mkdirSync(day, { recursive: true })
   writeFileSync(join(day, `rollout-1-${SESSION}.jsonl`), '')
@@ -66,7 +67,7 @@ test.each<[string, Resumed, string | undefined]>([
   ["asks for no model of another vendor's in an account", { extras: { env: AWAY }, from: 'glm-5' }, 'sonnet'],
 ])('a conversation of Claude Code %s by token', async (_, { model, extras, settings = '{}', from, before }, kept) => {
   const home = mkdtempSync(join(tmpdir(), 'account-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)
   onTestFinished(() => void vi.unstubAllEnvs())
   const project = join(home, 'projects/-w')
@@ -94,7 +95,7 @@ test.each<[object, Record<string, string>, string]>([
   'a Claude Code that leaves the model of an account takes that of the settings %j with %j',
   async (settings, env, own) => {
     const home = mkdtempSync(join(tmpdir(), 'account-'))
-    onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+    onTestFinished(() => removeFolder(home))
     vi.stubEnv('CLAUDE_CONFIG_DIR', home)
     vi.stubEnv('ANTHROPIC_MODEL', undefined)
     onTestFinished(() => void vi.unstubAllEnvs())

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testSettings } from '#main/programs/terminals/testing'
 import { createWinPlatform, platform } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { firstProcessNote } from './prompts/waiting-shell.ts'
 import { createTestHarness } from './testing.ts'
 
@@ -15,7 +16,7 @@ function setUp() {
   onTestFinished(async () => {
     await terminals.shutdown()
     vi.unstubAllEnvs()
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(home)
   })
   terminals.stages.push(harness.stages.attach)
   const start = (paneId: string, pane: object) =>

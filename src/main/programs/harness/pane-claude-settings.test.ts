@@ -1,17 +1,18 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testSettings } from '#main/programs/terminals/testing'
 import { platform } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { typeable } from './long-command.ts'
 import { writePaneClaudeSettings, writePaneServers } from './pane-claude-settings.ts'
 import { createTestHarness } from './testing.ts'
 
 test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path reaches no file, with %j', (env) => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))
   vi.stubEnv('YELTO_PROFILE', 'default')
   writeFileSync(join(home, 'canary.json'), 'alive')
@@ -21,7 +22,7 @@ test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path re
 
 test('without the chosen way out no program starts, and without its skills it does', () => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   vi.stubEnv('YELTO_DATA_DIR', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
   writeFileSync(join(home, 'pane-skills'), 'no folder')
@@ -32,7 +33,7 @@ test('without the chosen way out no program starts, and without its skills it do
 
 test('a conversation that goes on is told once what has changed', () => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   vi.stubEnv('YELTO_DATA_DIR', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
   const note = join(home, "it's new.txt")
@@ -45,7 +46,7 @@ test('a conversation that goes on is told once what has changed', () => {
 
 test('a command is typed only where the terminal keeps all of it before the shell is ready', () => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   vi.stubEnv('YELTO_DATA_DIR', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
   const { isMac } = platform
@@ -65,7 +66,7 @@ test('a command is typed only where the terminal keeps all of it before the shel
 
 test('what a removed pane was started with is gone with it', () => {
   const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   vi.stubEnv('YELTO_DATA_DIR', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
   const { terminals } = createTestHarness(testSettings())

@@ -7,6 +7,7 @@ import { closeServer, listenOn } from '#main/base/http/testing'
 import { openDatabase } from '#main/programs/sessions'
 import { pidAlive } from '#shared/platform'
 import type { LimitItem } from '#shared/programs/limits'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { codexReport } from './availability/sign-in-reports.ts'
 import { createClaudePool } from './claude/pool.ts'
 import { createClaudeUsage } from './claude/vendor.ts'
@@ -22,7 +23,7 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
 })
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 const item = (provider: 'claude' | 'codex', percent = 1, more: Partial<LimitItem> = {}): LimitItem => ({
   provider,

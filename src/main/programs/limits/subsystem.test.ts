@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Network } from '#main/programs/network'
 import { testSettings } from '#main/programs/terminals/testing'
 import { createTestShell } from '#main/window/shell/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createLimits } from './subsystem.ts'
 
 const MINUTE = 60_000
@@ -19,7 +20,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 test('nobody is asked while the window is hidden or minimised, the screen locked, or the gauges are off', async () => {

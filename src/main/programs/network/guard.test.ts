@@ -25,6 +25,7 @@ import { pidAlive } from '#shared/platform'
 import { NO_WAY_OUT } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID, type NetPolicy } from '#shared/programs/network'
 import { ANOTHER_PERSON, answerTo, isRoot } from '../../../../tests/another-user.ts'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createNetGuard, type NetGuard } from './guard.ts'
 import { hasMicrosocks, PROXY_PASSWORD, startSocks } from './testing.ts'
 import { createTunnelEngine, type EngineRelease } from './tunnels/engine.ts'
@@ -78,7 +79,7 @@ beforeEach(async () => {
 afterEach(async () => {
   for (const end of ends.reverse()) await end()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 /** A small HTTP proxy that wants a password. */
@@ -688,7 +689,7 @@ describe('the tunnel engine', () => {
     mkdirSync(join(packed, 'release'))
     writeFileSync(join(packed, 'release/sing-box'), ENGINE, { mode: 0o755 })
     const archive = execFileSync('tar', ['-czf', '-', '-C', packed, 'release'])
-    rmSync(packed, { recursive: true, maxRetries: 5 })
+    removeFolder(packed)
     const service = await startTarget((_asked, response) => response.end(archive))
     ends.push(service.close)
     return {

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
 import type { StateStore } from '#main/base/platform'
 import { createTestTerminals, TestPage, type TestTerminals, testSettings } from '#main/programs/terminals/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createNetwork, type Network } from './subsystem.ts'
 
 let folder: string
@@ -40,7 +41,7 @@ afterEach(async () => {
   await terminals.shutdown()
   for (const { run } of network.quit.kills) await run()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, maxRetries: 5 }) // a program that ends may still write
+  removeFolder(folder)
 })
 
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { ClaudeBrain } from './claude-brain.ts'
 import { codexTurn } from './codex-turn.ts'
 
@@ -12,7 +13,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   brain?.kill()
-  rmSync(cwd, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(cwd)
 })
 
 const goesOn = new AbortController().signal

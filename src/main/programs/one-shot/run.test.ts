@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { abortEngine, type EngineQuestion, runEngine } from './run.ts'
 import { engineFailureText } from './texts.ts'
 
@@ -16,7 +17,7 @@ beforeEach(() => {
 afterEach(() => {
   abortEngine()
   vi.unstubAllEnvs()
-  for (const folder of [bin, cwd]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  for (const folder of [bin, cwd]) removeFolder(folder)
 })
 
 /** A program that notes its arguments and input of each start, then does what `script` says. `$N` counts its starts. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -7,6 +7,7 @@ import type { Harness } from '#main/programs/harness'
 import { createPaneHands } from '#main/programs/pane-hands'
 import { createTestTerminals, until } from '#main/programs/terminals/testing'
 import { createEvents } from '#shared/base'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createRenewal, type RenewalDeps } from './subsystem.ts'
 
 test('agents that a closed network cuts off start anew, or with the next choice where they have no way; terminals are only told', async () => {
@@ -108,7 +109,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
   onTestFinished(async () => {
     await terminals.shutdown()
     vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(folder)
   })
   const customCommand = 'trap "sleep 0.3; exit" HUP TERM; echo up; while :; do sleep 0.1; done'
   const pane = { paneId: 'p', workspaceId: 'w', cwd: folder, agent: 'custom', customCommand, cols: 80, rows: 24 }

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, it } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { fieldPrefix, lastActivity, mapLimit, readRange, readTailText } from './scan.ts'
 
 it('bounds what is under way and keeps the order', async () => {
@@ -29,7 +30,7 @@ it('reads parts of files', async () => {
   expect(await readRange(join(dir, 'none'), 0, 0)).toBe('')
   expect(await readTailText(file, 12, 4)).toEqual({ text: 'ет', cut: true })
   expect((await readTailText(file, 12, 40)).cut).toBe(false)
-  rmSync(dir, { recursive: true, maxRetries: 5 })
+  removeFolder(dir)
 })
 
 const at = (time: string) => `"timestamp":"${time}"`

@@ -17,6 +17,7 @@ import {
 } from '#main/programs/terminals/testing'
 import { platform } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { childFree, type PaneFacts, PaneSleeper } from './pane-sleeper.ts'
 import { createSleep, type Sleep } from './subsystem.ts'
 
@@ -150,7 +151,7 @@ afterEach(async () => {
 afterAll(async () => {
   await appendTermDebug({}) // behind every line that is still on its way into the folder
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const shows = (text: string) => until(() => terminals.mirror.screen(PANE).includes(text))

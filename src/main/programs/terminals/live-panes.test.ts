@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withForms } from '#bridge'
 import type { PtyDataEvent, PtyExitEvent } from '#shared/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { appendTermDebug } from './debug-log.ts'
 import { until } from './test-daemon.ts'
 import { attachView, createTestTerminals, linesOf, TestPage, type TestTerminals } from './testing.ts'
@@ -19,7 +20,7 @@ afterEach(() => terminals.shutdown())
 afterAll(async () => {
   await diagnosticsWritten()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 /** Lines reach the file in their order. */

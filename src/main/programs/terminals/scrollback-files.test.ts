@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { RESTORED_SEPARATOR, untagSnapshot } from '#shared/programs/terminals'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import type { PtyBackend } from './backend.ts'
 import { fileText } from './scrollback-files.ts'
 import { createTestTerminals } from './testing.ts'
@@ -20,7 +21,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
-  rmSync(root, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(root)
 })
 
 /** One run of the application. */

@@ -20,6 +20,7 @@ import { globalPath } from '#main/base/platform'
 import { trustFolder } from '#main/base/trust'
 import { claudeProjectDir } from '#main/programs/sessions'
 import { platform } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { bringInstalled } from './installed.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -39,7 +40,7 @@ test('two starts of a pane share one copy, which it keeps after a restart and wi
   expect(readFileSync(withNaming, 'utf8')).toBe(`Назови окно.\n\n${text}`)
   expect(second.extras.configOverrides.join()).toContain(`developer_instructions=${JSON.stringify(text).slice(0, -1)}`)
 
-  rmSync(cwd, { recursive: true, maxRetries: 5 })
+  removeFolder(cwd)
   const next = await startCopies(main.path('web'))
   next.save(['pane-a'], { parallel: false })
   expect([(await next.launch('pane-a', { cwd })).has('.'), next.notes]).toEqual([true, []])
@@ -639,7 +640,7 @@ test('a change for a project reaches its copies, but not what an agent changed, 
   await app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => {
     main.write({ '.mcp.json': '2' })
     first.write({ '.mcp.json': 'тем временем' })
-    rmSync(main.path('.claude/skills/demo'), { recursive: true, maxRetries: 5 })
+    removeFolder(main.path('.claude/skills/demo'))
   })
   expect([first, second].map((copy) => copy.has('.claude/skills/demo'))).toEqual([false, false])
   expect(first.read('.mcp.json')).toBe('тем временем')
@@ -998,7 +999,7 @@ test('what is installed for a project reaches a worktree of the user’s, and ne
   await install('2')
   expect(state()).toEqual(['2', '2', ''])
   await app.changeProject(main.root, ['.claude/skills/demo'], async () =>
-    rmSync(main.path('.claude/skills/demo'), { recursive: true, maxRetries: 5 }),
+    removeFolder(main.path('.claude/skills/demo')),
   )
   expect(worktree.has(skill)).toBe(false)
 
@@ -1103,7 +1104,7 @@ test('on the user’s branch git overlooks nothing but loose skills of the proje
   expect(seen()).toBe('?? .claude/skills/demo/more.md')
 
   // Rules behind a link are the branch's, too.
-  rmSync(worktree.path('.claude'), { recursive: true, maxRetries: 5 })
+  removeFolder(worktree.path('.claude'))
   worktree.write({ '.claude/a.txt': '' })
   symlinkSync('../skills', worktree.path('.claude/skills'))
   worktree.git('add', '-A')

@@ -18,6 +18,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { originOf } from '#main/base/git'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { platform } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { openProject, startCopies } from './testing.ts'
 import { moveEntry } from './working-tree.ts'
 
@@ -197,7 +198,7 @@ test('in a project that has no git any more a pane works in the main folder, and
   const copy = await app.launch('pane-a')
   copy.write({ 'b.txt': 'не выпущено' })
   app.exit('pane-a')
-  rmSync(main.path('.git'), { recursive: true, maxRetries: 5 })
+  removeFolder(main.path('.git'))
   const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false, agentSessionId: 's' })
   expect([again.root, copy.read('b.txt')]).toEqual([main.root, 'не выпущено'])
   expect(app.broadcast).toHaveBeenCalledWith('parallel:paneCwd', { paneId: 'pane-a', cwd: main.root })
@@ -212,7 +213,7 @@ test('where git was begun anew a release takes back nothing that was done in the
   const minuteAgo = Date.now() / 1000 - 60
   utimesSync(copy.path('.git'), minuteAgo, minuteAgo)
   main.write({ 'a.txt': 'правка' })
-  rmSync(main.path('.git'), { recursive: true, maxRetries: 5 })
+  removeFolder(main.path('.git'))
   main.git('init', '-q', '-b', 'main')
   main.commit({ 'b.txt': 'новое' })
   expect((await app.ask('pane-a', 'start')).text).toContain('начали заново')
@@ -255,7 +256,7 @@ test('after the project was cloned anew a pane goes on with its files, and relea
   colleague.git('rm', '-q', 'old.txt')
   colleague.commit({ 'news.txt': 'коллеги' })
   colleague.git('push', '-q')
-  rmSync(main.root, { recursive: true, maxRetries: 5 })
+  removeFolder(main.root)
   folderAt(main.home).git('clone', '-q', 'origin', 'app')
 
   const expectOwnWork = async () => {

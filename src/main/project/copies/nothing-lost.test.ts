@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderAt, initRepo, ODD_NAMES, startWork, type TestFolder } from '#main/base/git/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { ignoredWork } from './contents/listing.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -91,7 +92,7 @@ test('commits outlive a closed pane while the main folder is on no branch, and a
   expect(copy.read('b.txt')).toBe('работа')
   expect(main.git('rev-parse', BRANCH)).toBe(commit)
 
-  rmSync(copy.root, { recursive: true, maxRetries: 5 })
+  removeFolder(copy.root)
   app.save(['pane-a'])
   const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
   expect([again.root, again.head(), again.read('b.txt')]).toEqual([copy.root, commit, 'работа'])
@@ -848,7 +849,7 @@ test('a copy that the list of copies lost is taken up again with its work and it
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   copy.write({ 'new.txt': 'работа' })
-  rmSync(join(main.home, '.data'), { recursive: true, maxRetries: 5 })
+  removeFolder(join(main.home, '.data'))
 
   const next = await startCopies(main.root)
   expect((await next.launch('pane-a', { cwd: copy.root, agent: 'codex' })).read('new.txt')).toBe('работа')

@@ -10,6 +10,7 @@ import { gitToTrust } from '#main/base/git'
 import { folderAt, initRepo, ODD_NAMES, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { pathKey, platform } from '#shared/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { ReleaseLocks } from './release-locks.ts'
 import { blockedReply } from './replies.ts'
 import releaseScript from './scripts/release.mjs?raw'
@@ -565,7 +566,7 @@ test('a turn outlives the application, and panes of another profile wait for it 
     'instances/other/instance.json': JSON.stringify({ pid: process.pid, startedAt: Date.now() }),
   })
   expect((await next.ask('pane-a', 'start')).code).toBe(3)
-  rmSync(data.path('instances'), { recursive: true, maxRetries: 5 })
+  removeFolder(data.path('instances'))
   const codes = [(await next.ask('pane-a', 'start')).code]
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())

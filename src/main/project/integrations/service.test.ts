@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryKeychain } from '#desktop'
 import { testRepo } from '#main/base/git/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createProviderClient } from './provider-client.ts'
 import { createIntegrationsService } from './service.ts'
 import { createIntegrations } from './subsystem.ts'
@@ -65,7 +66,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await tracker.close()
-  rmSync(directory, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(directory)
 })
 
 test('the token is sealed, and bound to the address that the user chose', async () => {

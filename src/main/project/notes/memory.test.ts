@@ -4,7 +4,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -17,6 +16,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { instancePath } from '#main/base/platform'
 import { trustFolder } from '#main/base/trust'
 import { wikiLinks } from '#shared/project/notes'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createProjectNotes } from './index.ts'
 
 vi.mock('node:fs/promises', { spy: true })
@@ -46,7 +46,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
-  rmSync(root, { recursive: true, maxRetries: 5 })
+  removeFolder(root)
 })
 
 test.each([
@@ -99,7 +99,7 @@ test('a note that is a link leads to another note, and to no other file of the u
 
 test('a link leads to notes elsewhere only when the user trusts the project', async () => {
   const elsewhere = mkdtempSync(join(tmpdir(), 'notes-'))
-  onTestFinished(() => rmSync(elsewhere, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(elsewhere))
   vi.stubEnv('YELTO_DATA_DIR', join(elsewhere, 'data'))
   onTestFinished(() => void vi.unstubAllEnvs())
   writeFileSync(join(elsewhere, 'CLAUDE.md'), 'моё')

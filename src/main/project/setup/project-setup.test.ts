@@ -1,18 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectSetupInput } from '#shared/team/tasks'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { initializeProject } from './initialize.ts'
 import { inspectProjectSetup } from './inspect.ts'
 
@@ -56,7 +48,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 test('only harmless files are offered, and the first commit holds what was chosen', async () => {
@@ -146,7 +138,7 @@ test.each([
 test('a set-up that was cut off, and a .git of unknown kind, are left to the user', async () => {
   write('.git/yelto-initialization.json', '{"state":"copying"}')
   await expect(inspectProjectSetup(root)).rejects.toThrow('прервано')
-  rmSync(join(root, '.git'), { recursive: true, maxRetries: 5 })
+  removeFolder(join(root, '.git'))
   write('.git', 'gitdir: /nowhere')
   await expect(inspectProjectSetup(root)).rejects.toThrow('неизвестным состоянием')
 })

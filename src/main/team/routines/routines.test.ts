@@ -1,8 +1,9 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextRun, type Routine, type RoutineSchedule } from '#shared/team/teammates'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { RoutineScheduler, type SchedulerDeps } from './scheduler.ts'
 import { RoutinesStore, routinesFile } from './store.ts'
 
@@ -22,7 +23,7 @@ afterEach(async () => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
   await Promise.all(stores.splice(0).map((store) => store.flush()))
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 /** One life of the application. */

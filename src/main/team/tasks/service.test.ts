@@ -11,6 +11,7 @@ import { ReleaseLocks } from '#main/project/copies'
 import { pathKey, platform, writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { TaskRefusal } from './refusal.ts'
 import { type AgentTurn, NO_END, NO_VPN, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
@@ -1480,7 +1481,7 @@ test('the copy of a finished task can be removed, and comes back for one that go
   await service.archive(merged!.id)
   await reaches(merged!.id, 'archived')
   await service.restore(stopped!.id)
-  rmSync(copyOf(open!.id), { recursive: true, maxRetries: 5 }) // the user has tidied up
+  removeFolder(copyOf(open!.id)) // the user has tidied up
   for (const { id } of [stopped!, open!]) {
     await service.start(id)
     await reaches(id, 'done')

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createSettingsInForce } from '#main/base/platform'
 import { createDataFolder } from '#main/programs/chats/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createTeammates, type TeammatesDeps } from './subsystem.ts'
 
 let data: string
@@ -260,6 +261,6 @@ test('a chat of the agent begins with its notes, the newest first, and with its 
   // Shown as empty it would be replaced by the next save.
   mkdirSync(join(home, 'skills', 'broken', 'SKILL.md'), { recursive: true })
   await expect(requests['agent:skill-read'](id, 'broken')).rejects.toThrow('Файл не читается: это папка')
-  rmSync(home, { recursive: true, maxRetries: 5 })
+  removeFolder(home)
   expect(await requests['agent:skills-list'](id)).toEqual([])
 })

@@ -1,20 +1,12 @@
 import { createHash } from 'node:crypto'
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
 import { closeServer, listenOn } from '#main/base/http/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import type { SpeechOptions } from '../recogniser.ts'
 import { spoken } from '../testing.ts'
 import { WhisperAssets, whisperModel } from './assets.ts'
@@ -29,7 +21,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 /** A program that is called as whisper-cli is; `script` finds the recording in $wav and the place of the text in $out. */

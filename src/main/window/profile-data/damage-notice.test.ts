@@ -1,14 +1,15 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain, type Dialogs, type SystemOpener } from '#desktop'
 import { createKeyStore } from '#main/base/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { warnOfDamagedFiles } from './damage-notice.ts'
 
 test('after a move to another key ring the user reads once which servers lack their keys', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'keys-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   onTestFinished(() => void vi.useRealTimers())
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockImplementation(() => {})

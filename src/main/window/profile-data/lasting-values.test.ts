@@ -1,13 +1,13 @@
-import { rmSync } from 'node:fs'
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createLastingValues, textsInUse } from './lasting-values.ts'
 
 async function newFolder() {
   const folder = await mkdtemp(join(tmpdir(), 'lasting-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   return folder
 }
 

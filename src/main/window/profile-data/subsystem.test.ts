@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryKeychain, type Keychain } from '#desktop'
 import { createSettingsInForce, filledProfiles, initProfiles } from '#main/base/platform'
 import { createTestShell } from '#main/window/shell/testing'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createLastingValues } from './lasting-values.ts'
 import { createProfileData } from './subsystem.ts'
 
@@ -20,7 +21,7 @@ vi.mock('#desktop', async (load) => ({
 
 async function start() {
   const userData = await mkdtemp(join(tmpdir(), 'stored-'))
-  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(userData))
   const settings = createSettingsInForce()
   const { shell, main } = await createTestShell(settings, undefined, undefined, { profiles: filledProfiles })
   const life = { quitting: () => false, quit() {}, leave() {} }

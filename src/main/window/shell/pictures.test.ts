@@ -1,7 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { saveImageFromUrl } from './pictures.ts'
 import { isPrivateHost } from './private-hosts.ts'
 
@@ -26,7 +27,7 @@ test('a picture inside an address becomes a file of the profile, which only its 
   vi.stubEnv('YELTO_DATA_DIR', data)
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(data, { recursive: true, maxRetries: 5 })
+    removeFolder(data)
   })
   const path = await saveImageFromUrl(`data:image/gif;base64,${Buffer.from('GIF89a').toString('base64')}`)
   expect(path).toMatch(/\.gif$/)

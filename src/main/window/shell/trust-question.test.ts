@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
+import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createTestShell } from './testing.ts'
 import { trustRequest } from './trust-question.ts'
 
@@ -13,7 +14,7 @@ beforeEach(() => {
   vi.stubEnv('YELTO_DATA_DIR', data)
   onTestFinished(() => {
     vi.unstubAllEnvs()
-    rmSync(data, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(data)
   })
 })
 
@@ -36,7 +37,7 @@ test.each([
 test('a refusal holds until the user himself starts a program once more', async () => {
   const { shell, desktop } = await createTestShell(createSettingsInForce())
   const project = mkdtempSync(join(tmpdir(), 'trust-'))
-  onTestFinished(() => rmSync(project, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(project))
   writeFileSync(join(project, 'CLAUDE.md'), '')
   const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(1)
   const asked = async (wait = {}) => [await shell.trusts(project, 'claude', wait), message.mock.calls.length]
@@ -49,7 +50,7 @@ test('a refusal holds until the user himself starts a program once more', async 
 test('where his own programs would obey an unknown project he is asked although it has no settings', async () => {
   const { shell, desktop } = await createTestShell(createSettingsInForce())
   const project = mkdtempSync(join(tmpdir(), 'trust-'))
-  onTestFinished(() => rmSync(project, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(project))
   const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(0)
   expect(await shell.trusts(project, 'claude')).toBe(false)
   expect(message).not.toHaveBeenCalled()
@@ -60,7 +61,7 @@ test('where his own programs would obey an unknown project he is asked although 
 test('the user is asked where he works, and told when he is in another program', async () => {
   const { shell, desktop, main } = await createTestShell(createSettingsInForce())
   const project = mkdtempSync(join(tmpdir(), 'trust-'))
-  onTestFinished(() => rmSync(project, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(project))
   writeFileSync(join(project, 'CLAUDE.md'), '')
   shell.ui().windows.openPopout('w1')
   const popout = desktop.windows.list().at(-1) as MemoryWindow

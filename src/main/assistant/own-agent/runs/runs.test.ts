@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import type { AgentRunRequest, AgentRunStep } from '../agent-run.ts'
 import { lineParser } from './output.ts'
 import { createAgentRuns } from './runs.ts'
@@ -23,7 +24,7 @@ beforeEach(() => {
 afterEach(() => {
   runs.abort()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const at = (name: string) => join(folder, name)

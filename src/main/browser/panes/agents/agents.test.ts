@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -6,6 +6,7 @@ import type { Download, WindowOpenRequest } from '#desktop'
 import type { RawPick } from '#main/browser/automation'
 import type { BrowserTabs } from '#shared/browser'
 import type { LoadedState } from '#shared/window/state'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createTestBrowser } from '../testing.ts'
 import { createHumanCalls } from './human-calls.ts'
 
@@ -51,7 +52,7 @@ beforeEach(async () => {
 afterEach(() => {
   vi.useRealTimers()
   alive.clear()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const tools = () => browser.manager.agents.forTools

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { closeServer, listenOn } from '#main/base/http/testing'
 import { loopbackPorts } from '#main/base/platform'
 import { sha256 } from '#shared/platform'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createVuzu, type Vuzu } from './vuzu.ts'
 
 /** Installs a server that knows its key; the package "broken.whl" cannot be installed. */
@@ -45,7 +46,7 @@ beforeEach(() => {
 afterEach(async () => {
   await vuzu?.dispose()
   vi.unstubAllEnvs()
-  rmSync(root, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(root)
 })
 
 function create(file: string, content = 'пакет'): Vuzu {

@@ -5,7 +5,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -13,6 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { catalogServer, catalogSkill } from '../testing.ts'
 import { type Activation, activateDiscovery } from './activate.ts'
 import { skillPayload } from './skill-payload.ts'
@@ -34,7 +34,7 @@ beforeEach(() => {
   mkdirSync(at('app'))
   write('run/payload/SKILL.md', SKILL)
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+afterEach(() => removeFolder(folder))
 
 const activate = (fields: Partial<Activation> = {}) =>
   activateDiscovery({

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
@@ -11,6 +11,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { McpServerRecord } from '#shared/library/items'
 import { platform, sha256 } from '#shared/platform'
 import { freePort } from '../../../../../tests/free-port.ts'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { type ProbeRequest, probeMcp } from './probe.ts'
 
 const EVERYTHING = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
@@ -25,7 +26,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   for (const end of ends.splice(0)) await end()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const probe = (server: McpServerRecord, rest: Partial<ProbeRequest> = {}, signal = new AbortController().signal) =>

@@ -1,13 +1,14 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import type { ProbeRequest } from './probe.ts'
 import { createProbe } from './process.ts'
 
 test('a probe that is held up is ended all the same', async () => {
   const dist = mkdtempSync(join(tmpdir(), 'probe-process-'))
-  onTestFinished(() => rmSync(dist, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(dist))
   const begun = join(dist, 'pid')
   const script = `process.once('message', () => {
     require('node:fs').writeFileSync(${JSON.stringify(begun)}, String(process.pid))

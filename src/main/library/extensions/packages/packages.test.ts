@@ -8,6 +8,7 @@ import { buffer } from 'node:stream/consumers'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { ZipFile } from 'yazl'
 import type { ExtensionManifest } from '#shared/library/items'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { checks } from './checks.ts'
 import { downloadCatalogExtension } from './download.ts'
 import { parseManifest } from './manifest.ts'
@@ -128,7 +129,7 @@ test('a request goes only where a rule of the manifest leads', () => {
 let place: string
 beforeEach(() => {
   place = mkdtempSync(join(tmpdir(), 'packages-'))
-  return () => rmSync(place, { recursive: true, force: true, maxRetries: 5 })
+  return () => removeFolder(place)
 })
 
 type Files = Record<string, string | Buffer>
@@ -260,7 +261,7 @@ test('an installed version whose files were changed is made whole by installing 
   const { hash } = await install(store)
   for (const damage of [
     () => writeFileSync(join(store.packageDir('acme.calc'), 'main.js'), 'evil()'),
-    () => rmSync(store.packageDir('acme.calc'), { recursive: true, maxRetries: 5 }),
+    () => removeFolder(store.packageDir('acme.calc')),
   ]) {
     damage()
     expect(await store.digestOf('acme.calc')).not.toBe(hash)

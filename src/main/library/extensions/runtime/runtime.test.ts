@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -15,6 +15,7 @@ import {
 } from '#desktop'
 import { createEvents } from '#shared/base'
 import type { ExtensionManifest } from '#shared/library/items'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createExtensionRuntimes } from './index.ts'
 import { surfaceBounds } from './surface.ts'
 
@@ -83,7 +84,7 @@ function createTestView() {
 
 function createCell() {
   const folder = mkdtempSync(join(tmpdir(), 'cell-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const desktop = createMemoryDesktop()
   const views: ReturnType<typeof createTestView>[] = []
   const rules: SealedRules[] = []

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { BUNDLED_CATALOG } from '#shared/library/built-in-catalog'
 import type { CatalogItem, LibraryCatalog } from '#shared/library/items'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { startService, testCatalog, testItem } from '../testing.ts'
 import { createCatalog } from './catalog.ts'
 import type { CatalogCopy } from './catalog-copy.ts'
@@ -19,7 +20,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const item = (id: string, more: Partial<CatalogItem> = {}) =>

@@ -15,6 +15,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { configuration, yeltoPath } from '#main/base/platform'
 import { createSkills } from '#main/programs/skills'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createInstallLog } from '../install/install-log.ts'
 import { openLibrary, startService, testItem } from '../testing.ts'
 import { createSkillCopies } from './skill-copies.ts'
@@ -135,7 +136,7 @@ test.each(['add', 'remove'] as const)(
     const opened = await openSkill([SKILL_MD])
     await opened.add()
     for (const copy of opened.copies) {
-      rmSync(copy, { recursive: true, maxRetries: 5 })
+      removeFolder(copy)
       writeOwn(copy)
     }
     expect(await opened[action]()).toMatchObject({ ok: true })
@@ -151,7 +152,7 @@ test('a text of his own that the user has brought to Codex is kept too', async (
   const opener = { openPath: async () => '', showInFolder: () => {} }
   const { requests } = createSkills({ opener, changeProject: (_root, _paths, change) => change(), removedLibrarySkill })
   await requests['skills:sync']({ slug: 'demo', scope: 'workspace', root: agents.project })
-  rmSync(copies[0], { recursive: true, maxRetries: 5 })
+  removeFolder(copies[0])
   await remove()
   const backups = join(agents.home, '.agents/.yelto-skill-backup')
   expect(readdirSync(backups).map((name) => textOf(join(backups, name)))).toContain('Мой текст')
@@ -342,7 +343,7 @@ test('a new copy that was not wanted after all is cleared away at the next start
 test('a skill folder that is a link gives way to the new copy, and what it led to stays', async () => {
   const { swap, targets, source } = openSwap()
   const [first = '', second = ''] = targets
-  rmSync(first, { recursive: true, maxRetries: 5 })
+  removeFolder(first)
   symlinkSync(second, first)
   await swap.replace([first], source)
   expect([lstatSync(first).isSymbolicLink(), textOf(first), textOf(second)]).toEqual([false, 'Новый', 'Старый'])

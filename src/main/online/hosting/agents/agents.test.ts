@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { type HostedApp, type HostingServer, NO_ANSWER, type ServerRuntime } from '#shared/online/hosting'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createOverview } from '../cloud/overview.ts'
 import { CloudError, HostError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
@@ -194,7 +195,7 @@ test('amounts, times and long texts', () => {
 })
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'hosting-agents-')))
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 const site: HostedApp = {
   name: 'site',

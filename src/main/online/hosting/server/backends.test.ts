@@ -1,11 +1,12 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { callScript, hasPython } from './testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'yelto-backends-'))
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 type Cases = Record<string, [files: Record<string, string | Buffer>, left: string[]]>
 

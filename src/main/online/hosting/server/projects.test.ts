@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { callScript, hasPython } from './testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'yelto-projects-'))
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 type Files = Record<string, string | object>
 

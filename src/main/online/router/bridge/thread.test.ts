@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createBridgeThread } from './thread.ts'
 
 /** Ends at the first word about a new view. */
@@ -14,7 +15,7 @@ parentPort.on('message', ({ id, call }) => {
 
 test('a bridge that ended comes back on its port, until it is closed', async () => {
   const dist = mkdtempSync(join(tmpdir(), 'bridge-'))
-  onTestFinished(() => rmSync(dist, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(dist))
   writeFileSync(join(dist, 'router-bridge.js'), FRAGILE)
   const nothing = async () => ''
   const host = { way: async () => null, key: nothing, refreshKey: nothing, onTurn() {} }

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { ACHIEVEMENTS } from '../achievements/table.ts'
 import { loadStats, type StatsStore } from './store.ts'
 
@@ -42,7 +43,7 @@ afterEach(async () => {
   await store.flush()
   vi.useRealTimers()
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test.each<[string, Event[], Record<string, number | undefined>]>([

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { type ParseJob, parseFile } from './parse-file.ts'
 import { recordOf } from './records.ts'
 import { createTokenStatistics } from './service.ts'
@@ -32,7 +33,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 function write(file: string, text: string, modified = NOW) {

@@ -1,7 +1,7 @@
 // Conversations walk at random between the programs, panes and chats. What was said is kept in a plain list beside them, and
 // wherever a conversation goes on, its session must hold all of that once and in order, or the user was told what it lacks.
 
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { noWorkspaces } from '#main/base/platform/testing'
@@ -9,6 +9,7 @@ import { createSessionRegistry, sessionRegistry } from '#main/programs/sessions'
 import type { CanonSession } from '#shared/programs/canon'
 import { messageOf, sessionOf } from '#shared/programs/canon/testing'
 import { normalizeSettings } from '#shared/programs/settings'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createConversations } from '../subsystem.ts'
 import { testFolder } from '../test-world.ts'
 import type { HandoffRequest } from '../types.ts'
@@ -303,7 +304,7 @@ async function walk(seed: number) {
     })
   } finally {
     await conversations.flushLinks()
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(home)
   }
 }
 

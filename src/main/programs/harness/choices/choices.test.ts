@@ -1,9 +1,10 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import { createEvents } from '#shared/base'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { setPaneHarness } from '../pane-harness.ts'
 import { OPENCODE } from '../screens/recorded.ts'
 import { claudeChoices, claudeMode } from './claude.ts'
@@ -131,7 +132,7 @@ test.each([
 
 test('a choice that Claude Code writes down late is taken over as well', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'choices-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   const file = join(folder, 'session.jsonl')
   // biome-ignore lint/suspicious/noExplicitAny: events of two sources
   const events = createEvents<any>('test')
@@ -159,7 +160,7 @@ test('a choice that Claude Code writes down late is taken over as well', async (
 
 test('what was chosen in OpenCode is kept until a turn begins with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'choices-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(folder))
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('YELTO_DATA_DIR', folder)
   vi.stubEnv('XDG_STATE_HOME', folder)

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { modelsFor } from '#shared/programs/harness'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { ModelCatalogService } from './catalog.ts'
 import { discoverModels } from './discover.ts'
 import { knownModelsHint } from './options.ts'
@@ -11,7 +12,7 @@ let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'models-'))
 })
-afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterEach(() => removeFolder(folder))
 
 /** Puts a program on the search path that answers each line of its input with what `reply` gives for it. */
 function install(name: string, reply: string) {

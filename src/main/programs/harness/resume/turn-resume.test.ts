@@ -1,7 +1,8 @@
-import { fsyncSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { fsyncSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { turnFile } from './turn-file.ts'
 import { TurnResume } from './turn-resume.ts'
 
@@ -25,7 +26,7 @@ beforeEach(() => {
   now = 100 * HOUR
   onOffer.mockClear()
 })
-afterEach(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterEach(() => removeFolder(folder))
 
 test.each([
   { age: 30 * MINUTE, update: true, becomes: 'pending' },

@@ -1,7 +1,8 @@
-import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { CODEX } from '../screens/recorded.ts'
 import { createCodexByHand } from './codex-by-hand.ts'
 
@@ -53,7 +54,7 @@ test.each<[string, Sent[], string[], string[]]>([
   ['prompt of long ago', [['stranger', 'дальше', 90]], ['› дальше'], []],
 ])('a Codex started by hand is known by the %s', async (_, sent, rows, expected) => {
   const home = mkdtempSync(join(tmpdir(), 'codex-by-hand-'))
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(home))
   let now = NOW
   const lines = sent.map(([session_id, text, ago]) => JSON.stringify({ session_id, ts: NOW / 1000 - ago, text }))
   writeFileSync(join(home, 'history.jsonl'), `${lines.join('\n')}\n`)

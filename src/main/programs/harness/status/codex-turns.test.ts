@@ -1,7 +1,8 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createCodexTurns } from './codex-turns.ts'
 
 const DAY = '2026/12/27'
@@ -44,7 +45,7 @@ beforeEach(() => {
 afterEach(() => {
   turns.forget('p')
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 function write(id: string, file: string, ...events: [type: string, turnId: string, at?: number][]) {

@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import {
   type CompletedTurn,
   closedClaudeAnswer,
@@ -135,7 +136,7 @@ it('reads only what a session itself wrote, and no more than its end', async () 
     expect(await lastExchangeFromTranscript(file)).toEqual({ ask: 'Сколько?', answer: 'Готово   42' })
     expect(await lastExchangeFromTranscript(join(dir, 'none'))).toEqual({ ask: '', answer: '' })
   } finally {
-    rmSync(dir, { recursive: true, maxRetries: 5 })
+    removeFolder(dir)
   }
 })
 
@@ -190,7 +191,7 @@ it('lets an answer through once, by the newest reader', async () => {
 
 it('finds what waits for the end of a turn that is long, and was compacted', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'queue-'))
-  onTestFinished(() => rmSync(dir, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => removeFolder(dir))
   const path = join(dir, 's.jsonl')
   const queue = (operation: string, content?: string) => ({ type: 'queue-operation', operation, content })
   const result = user([{ type: 'tool_result', tool_use_id: 't', content: 'x'.repeat(1_200_000) }])

@@ -1,14 +1,15 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { claudeLimitIsOver, claudeLimitOf, claudeStandsStill, readClaudeLimit } from './claude-limit.ts'
 import { codexLimitIsOver, codexStandsStill, readCodexLimit } from './codex-limit.ts'
 
 vi.stubEnv('TZ', 'UTC')
 const folder = mkdtempSync(join(tmpdir(), 'session-files-'))
 afterAll(() => {
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
   vi.unstubAllEnvs()
 })
 

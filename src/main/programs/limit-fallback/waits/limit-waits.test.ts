@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { LimitWaits, type WaitOutcome, waitFile } from './limit-waits.ts'
 
 const MINUTE = 60_000
@@ -11,7 +12,7 @@ const HOUR = 60 * MINUTE
 const folder = mkdtempSync(join(tmpdir(), 'waits-'))
 const path = join(folder, 'limit-wait.json')
 const file = waitFile(path)
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 let outcomes: (WaitOutcome | Error)[]
 /** the minutes at which each pane was to go on */

@@ -1,7 +1,8 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createClaudeUsage } from '../claude/vendor.ts'
 import { createAvailability } from './check.ts'
 
@@ -20,7 +21,7 @@ afterEach(() => {
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
 })
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterAll(() => removeFolder(folder))
 
 interface User {
   report?: object

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AccountUse } from '#shared/programs/limits'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createRefusals } from './refusals.ts'
 
 const HOUR = 3_600_000
@@ -16,7 +17,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 test('who has refused is remembered until his reset, also by the next run', async () => {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { projectKey } from './project-key.ts'
 import { listClaudeSessions } from './project-sessions.ts'
 import {
@@ -28,7 +29,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 function write(path: string, text = '{}\n') {
@@ -95,7 +96,7 @@ it('sees that a session ran whose transcript is gone', async () => {
   write(`projects/other/${ID}/subagents/a.jsonl`)
   expect(await locate()).toEqual({ transcript: false, traces: true })
   resetClaudeSessionCache()
-  rmSync(join(home, 'projects'), { recursive: true, maxRetries: 5 })
+  removeFolder(join(home, 'projects'))
   write(`file-history/${ID}/a`)
   expect(await locate()).toEqual({ transcript: false, traces: true })
 })

@@ -8,13 +8,13 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
-  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { openDatabase } from '../sqlite.ts'
 import { flattenCall, flattenResult, parseMeta, readFlatCall, readFlatResult, sourceOf } from './format.ts'
 import { repairCodexProviderIndex, repairCodexSessionProvider, targetModelProvider } from './provider-repair.ts'
@@ -39,7 +39,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, maxRetries: 5 })
+  removeFolder(home)
 })
 
 function write(path: string, text: string) {

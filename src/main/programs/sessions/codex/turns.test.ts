@@ -1,13 +1,14 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { CodexTurnLog, recentCodexRollout } from './turns.ts'
 
 vi.stubEnv('TZ', 'UTC')
 const home = mkdtempSync(join(tmpdir(), 'codex-turns-'))
 afterAll(() => {
-  rmSync(home, { recursive: true, maxRetries: 5 })
+  removeFolder(home)
   vi.unstubAllEnvs()
 })
 

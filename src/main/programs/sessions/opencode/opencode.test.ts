@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { hostname, tmpdir } from 'node:os'
@@ -9,6 +9,7 @@ import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { findOnPath, opencodeHome, samePath, splitCmd } from './command.ts'
 import { findOpencode } from './program.ts'
 import { run } from './run.ts'
@@ -25,7 +26,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(dir, { recursive: true, maxRetries: 5 })
+  removeFolder(dir)
 })
 
 const place = (timeout = 10_000) => ({ cwd: dir, env: process.env, timeout })

@@ -1,6 +1,7 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderWith } from '#main/base/path-guards/testing'
+import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { fsWrite } from '../write.ts'
 import { watchTree } from './tree-watcher.ts'
 
@@ -43,7 +44,7 @@ test.each<[string, (at: (name: string) => string) => void]>([
     'made anew under its name',
     (at) => {
       renameSync(at('app/old'), at('app/new'))
-      rmSync(at('app/new'), { recursive: true, maxRetries: 5 })
+      removeFolder(at('app/new'))
       mkdirSync(at('app/new/a/b'), { recursive: true })
     },
   ],
@@ -61,7 +62,7 @@ test.each<[string, (at: (name: string) => string) => void]>([
 test('a folder that replaces a watched one is watched', async () => {
   const at = folderWith({ 'src/a': '' })
   const { heard } = await watching(at())
-  rmSync(at('src'), { recursive: true, maxRetries: 5 })
+  removeFolder(at('src'))
   mkdirSync(at('src'))
   writeFileSync(at('src/b'), '')
   await heard('src/b')
@@ -80,6 +81,6 @@ test('a folder that is not there is lost, but not for who watches it no more', a
 test.runIf(process.platform === 'linux')('the end of the root is told', async () => {
   const at = folderWith({ 'app/a': '' })
   const { lost } = await watching(at('app'))
-  rmSync(at('app'), { recursive: true, maxRetries: 5 })
+  removeFolder(at('app'))
   await vi.waitFor(() => expect(lost).toHaveBeenCalled(), WAIT)
 })
