@@ -140,12 +140,30 @@ function onOtherBranch({ current, message }: OtherBranchError, { branch }: TaskW
 
 const inShell = (branch: string) => (/^[\w./-]+$/.test(branch) ? branch : shellWord(branch))
 
+/** How the agent gets the target branch's commits. `begunAt`: where its work began, if that branch has taken the commit back. */
+const howToTakeIn = (branch: string, begunAt?: string) =>
+  begunAt
+    ? `Её историю переписали, поэтому не вливай её, а перенеси на неё только свои коммиты (git rebase --onto ${inShell(branch)} ${begunAt})`
+    : `Влей её в свою ветку (git merge ${inShell(branch)})`
+
+/**
+ * For an agent whose check has failed. Where others have renamed what its work uses, or have added a package, the same command
+ * passes in its copy. Empty when that has all commits of the target branch. `begunAt`: the commit at which its first copy began.
+ */
+export async function howToCatchUp(repo: string, candidate: MergeCandidate, begunAt: string): Promise<string> {
+  const { baseCommit, sourceCommit, targetBranch } = candidate
+  if (!(await gitLine(repo, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--']))) return ''
+  const isRewritten = await isTargetRewritten(repo, candidate, begunAt)
+  const news = `git log HEAD..${inShell(targetBranch)}`
+  return ` Пока ты работал, ветка ${targetBranch} изменилась. Её новых коммитов (${news}) в твоей копии нет, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, isRewritten ? begunAt : undefined)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
+}
+
 /** Git merges them, checks without a database pass, and then the server with the new version doesn't start. */
 async function requireJoinedMigrations(repo: string, { baseCommit, sourceCommit, targetBranch }: MergeCandidate) {
   const folders = await partedMigrations(repo, sourceCommit, baseCommit)
   if (folders.length === 0) return
   const instruction = `Пока ты работал, в ветку ${targetBranch} тоже добавили миграции: ${named(folders)}. Если они продолжают ту же, что и твои, обновление базы остановится с ошибкой.
-Влей её в свою ветку (git merge ${inShell(targetBranch)}), объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить. ${ANSWER_AGAIN}`
+${howToTakeIn(targetBranch)}, объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить. ${ANSWER_AGAIN}`
   throw new MendableError(
     `Миграции добавили и в задаче, и в ветке ${targetBranch}: ${named(folders)}. Вместе они могут остановить обновление базы. Попросите агента влить эту ветку и объединить их, затем повторите проверку.`,
     { instruction, merges: targetBranch, onto: baseCommit },
@@ -156,11 +174,9 @@ async function requireJoinedMigrations(repo: string, { baseCommit, sourceCommit,
 /** `begunAt`: where the work began, if the target branch has taken that commit back. */
 const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt?: string) => {
   const { targetBranch: branch, worktree } = candidate
-  const name = inShell(branch)
-  const howTo = begunAt
-    ? `Её историю переписали, поэтому не вливай её, а перенеси на неё только свои коммиты (git rebase --onto ${name} ${begunAt}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, и проверь результат.`
-    : `Влей её в свою ветку (git merge ${name}), разреши конфликты так, чтобы сохранились и чужие правки, и твои, проверь результат и закоммить слияние.`
-  const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.\n${howTo} ${ANSWER_AGAIN}`
+  const end = begunAt ? 'и проверь результат' : 'проверь результат и закоммить слияние'
+  const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
+${howToTakeIn(branch, begunAt)}, разреши конфликты так, чтобы сохранились и чужие правки, и твои, ${end}. ${ANSWER_AGAIN}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: branch, onto: candidate.baseCommit },

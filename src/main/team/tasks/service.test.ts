@@ -227,8 +227,32 @@ test('an agent whose result conflicts is told to merge the other work, and both 
   expect(project.read('app.js').trim().split('\n').sort()).toEqual(['b', 'c', 'd'].map((name) => `const ${name} = 1`))
   const told = prompts.find((prompt) => prompt.includes('git merge main'))
   expect(told).toContain('Файлы: app.js')
-  expect(told).toContain('merge no branch but main.')
+  expect(told).toContain('you may merge main into your own branch.')
   await vi.waitFor(() => expect(project.git('worktree', 'list')).not.toContain('check-'), 30_000)
+})
+
+test('an agent whose check fails for what others have merged takes that in, and does so too when the user asks for it', async () => {
+  const project = taskProject({ 'users.js': 'getUser\n' })
+  const { service, reaches, prompts } = taskService(project, (copy, prompt) => {
+    if (prompts.length === 1) {
+      copy.commit({ 'page.js': copy.read('users.js') })
+      project.commit({ 'users.js': 'findUser\n' })
+    }
+    const [, merge] = /\(git (merge main)\)/.exec(prompt) ?? []
+    if (!merge || !prompt.includes('you may merge main into')) return
+    copy.git(...merge.split(' '))
+    copy.commit({ 'page.js': copy.read('users.js') })
+  })
+  const check = quality('cmp page.js users.js', 1)
+  const { id } = await service.create(taskInput(project.root, { quality: check, autoMerge: false }))
+  await service.start(id)
+  await reaches(id, 'ready')
+  await service.say(id, 'Влей ещё раз main')
+  await reaches(id, 'ready')
+  await service.merge(id)
+  expect(project.read('page.js')).toBe('findUser\n')
+  const exceptions = prompts.map((prompt) => /you may merge (.+) into your own branch/.exec(prompt)?.[1])
+  expect(exceptions).toEqual([undefined, 'main', 'what the user asks for'])
 })
 
 test.each<[string, (copy: TestFolder) => void]>([

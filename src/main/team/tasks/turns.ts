@@ -74,9 +74,9 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const policy = isReadOnly
     ? READ_ONLY_POLICY
     : `Commit the completed task changes on this branch. Never commit credentials or .env files. Checks run on a separate merge candidate: ${quality.commands.join('; ')}.`
-  const limits = order?.merges
-    ? `Do not change the original project, push or deploy, and merge no branch but ${order.merges}.`
-    : 'Do not change the original project, merge, push or deploy.'
+  const merged = isReadOnly ? [] : [order?.merges, order?.said && 'what the user asks for'].filter(Boolean)
+  const mayMerge =
+    merged.length > 0 ? ` Merging has one exception: you may merge ${merged.join(' and ')} into your own branch.` : ''
   const place = sub ? ` The user's workspace is its folder ${sub}; checks run there.` : ''
   const left =
     leftBySetup.length > 0 ? ` These files of the set-up are no part of the task: ${named(leftBySetup)}.` : ''
@@ -86,7 +86,7 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${await hintForChip(workspace)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
   const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree), worktree)}`
-  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. ${limits} ${policy}${place}${hints}${asking}${shared}`
+  const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. Do not change the original project, merge, push or deploy. ${policy}${mayMerge}${place}${hints}${asking}${shared}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
 }

@@ -15,6 +15,7 @@ import {
 } from '#shared/team/tasks'
 import {
   acceptMergeCandidate,
+  howToCatchUp,
   MendableError,
   MergeCandidateOutdatedError,
   prepareMergeCandidate,
@@ -127,9 +128,10 @@ interface Fault {
   message: string
 }
 
-/** `place`: what the agent must know of where the command ran. */
-const faultOfCommand = ({ command, output }: CommandResult, place: string): Fault => ({
+/** `place`: what the agent must know of where the command ran. `merges`: see `TurnOrder`. */
+const faultOfCommand = ({ command, output }: CommandResult, place: string, merges?: string): Fault => ({
   order: {
+    merges,
     instruction: `${place}${IS_TAKEN.test(output) ? HOW_TO_FREE_PORT : ''}${IS_STORYBOOK.test(command + output) ? HOW_TO_TEST_STORYBOOK : ''}\n\nИсправь провал проверки задачи. Команда: ${command}\n${outputForRepair(output)}`,
   },
   error: output.slice(-OUTPUT_AS_ERROR),
@@ -381,12 +383,16 @@ export class TaskValidation {
         },
       )
     const setup = profile?.config.setup ?? []
-    const place = freshCopy(worktree, setup, leftOut, sketchOf(projectOf(worktree)), record)
+    const faultOf = async (failed: CommandResult) => {
+      const place = freshCopy(worktree, setup, leftOut, sketchOf(projectOf(worktree)), record)
+      const howTo = await howToCatchUp(root, candidate, checkpoint)
+      return faultOfCommand(failed, place + howTo, howTo ? candidate.targetBranch : undefined)
+    }
     const unprepared = await runAll(setup, 'candidateSetup', ' setup', worktree)
-    if (unprepared) return faultOfCommand(unprepared, place)
+    if (unprepared) return faultOf(unprepared)
     if (setup.length > 0) await restore()
     const failed = await runAll(quality.commands, 'checks', '', join(worktree, workspace.sub ?? ''))
-    return failed && faultOfCommand(failed, place)
+    return failed && faultOf(failed)
   }
 
   /** Of a copy that a stopped check has still made, the journal would know nothing. */
