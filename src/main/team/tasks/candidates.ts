@@ -174,9 +174,12 @@ ${howToTakeIn(targetBranch)}, объедини миграции (${HOW_TO_JOIN_M
 /** `begunAt`: where the work began, if the target branch has taken that commit back. */
 const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt?: string) => {
   const { targetBranch: branch, worktree } = candidate
-  const end = begunAt ? 'и проверь результат' : 'проверь результат и закоммить слияние'
+  // By `git pull --rebase` the user loses without a word what stands in no other commit than a merge.
+  const end = begunAt
+    ? 'и проверь результат'
+    : 'и закоммить слияние. Потом проверь результат, а правки в других местах закоммить отдельно: из самого слияния они пропали бы при git pull --rebase'
   const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
-${howToTakeIn(branch, begunAt)}, разреши конфликты так, чтобы сохранились и чужие правки, и твои, ${end}. ${ANSWER_AGAIN}`
+${howToTakeIn(branch, begunAt)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${ANSWER_AGAIN}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: branch, onto: candidate.baseCommit },

@@ -227,6 +227,7 @@ test('an agent whose result conflicts is told to merge the other work, and both 
   expect(project.read('app.js').trim().split('\n').sort()).toEqual(['b', 'c', 'd'].map((name) => `const ${name} = 1`))
   const told = prompts.find((prompt) => prompt.includes('git merge main'))
   expect(told).toContain('Файлы: app.js')
+  expect(told).toContain('правки в других местах закоммить отдельно')
   expect(told).toContain('you may merge main into your own branch.')
   await vi.waitFor(() => expect(project.git('worktree', 'list')).not.toContain('check-'), 30_000)
 })
