@@ -1,14 +1,16 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { readdirSync, utimesSync } from 'node:fs'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
 import { gitFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 import { testRepo } from './testing.ts'
 import { withGitWrite } from './write-lock.ts'
 
 vi.mock('node:child_process', { spy: true })
+vi.mock('node:os', { spy: true })
 const LOCK = '.git/yelto-write.lock'
 
 test('a command that hangs ends with the programs that it started', async () => {
@@ -151,6 +153,18 @@ test.each([
   const result = await withGitWrite(repo.root, async () => 'записано').catch(gitFailure)
   expect(result).toMatch(taken ? 'записано' : 'Git занят другой операцией YeltoCode.')
   expect(repo.has(LOCK)).toBe(!taken)
+})
+
+test('a lock that the machine’s crash has left holds up nobody, though another program has got the same process id', async () => {
+  const repo = testRepo()
+  const up = vi.mocked(uptime).mockReturnValue(3 * 3600)
+  onTestFinished(() => void up.mockReset())
+  const record = await withGitWrite(repo.root, async () => JSON.parse(repo.read(LOCK)))
+  repo.write({ [LOCK]: JSON.stringify({ ...record, pid: process.ppid }) })
+  const write = () => withGitWrite(repo.root, async () => 'записано').catch(gitFailure)
+  expect(await write()).toMatch('Git занят')
+  up.mockReturnValue(60)
+  expect(await write()).toBe('записано')
 })
 
 test('a lock that another writer has put in the place of ours stays', async () => {

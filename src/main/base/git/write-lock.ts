@@ -33,8 +33,10 @@ function pidIn(text: string): number | undefined {
 
 /** The machine has been started since, and the id belongs to another program by now. */
 function isFromEarlierStart(text: string): boolean {
-  const { createdAt } = objectOrEmpty(parsedOrNothing(text))
-  return Number(createdAt) < Date.now() - uptime() * 1000 - CLOCK_ERROR_MS
+  const { createdAt, upFor } = objectOrEmpty(parsedOrNothing(text))
+  const up = uptime() * 1000
+  // After a crash the machine may be back within a minute, but has not been up for as long as it was.
+  return Number(upFor) > up + CLOCK_ERROR_MS || Number(createdAt) < Date.now() - up - CLOCK_ERROR_MS
 }
 
 /** Our own id counts as stale: within this process the queue lets no second writer come this far. */
@@ -46,7 +48,8 @@ function isStale({ text, writtenAt }: LockFile): boolean {
 
 /** Rejects with a `GitBusyError` while another process has the lock. In this one, callers take turns themselves. */
 export async function underLock<T>(path: string, operation: () => Promise<T>): Promise<T> {
-  const record = JSON.stringify({ pid: process.pid, operationId: randomUUID(), createdAt: Date.now() })
+  const now = { createdAt: Date.now(), upFor: Math.round(uptime() * 1000) }
+  const record = JSON.stringify({ pid: process.pid, operationId: randomUUID(), ...now })
   if (!(await writeIfMissing(path, record))) {
     if (await clearStaleLock(path, isStale)) console.warn(`[git] снят протухший замок записи ${path}`)
     if (!(await writeIfMissing(path, record))) throw new GitBusyError()
