@@ -96,6 +96,13 @@ const HOW_TO_FREE_PORT =
   ' Порты там общие с пользователем. Если порт занят его сервером, не включай reuseExistingServer и подобное: проверялся бы его код. ' +
   `Пусть тесты сами берут свободный порт, а если так нельзя, попроси пользователя освободить этот и закончи ответ строкой «${ASKS_USER}».`
 
+/** The user's database or Docker itself, as after a restart of his computer. Both look like a fault of the tests. */
+const IS_OFF =
+  /ECONNREFUSED|connection refused|cannot connect to the docker daemon|failed to connect to the docker API/i
+const HOW_TO_START_SERVICE =
+  ' Если дело лишь в том, что на компьютере не запущена служба, нужная проекту (база данных, Docker), код не меняй и свою на её порту не поднимай, ' +
+  `а попроси пользователя запустить её и закончи ответ строкой «${ASKS_USER}».`
+
 /** A package manager names it in the output, whatever the project calls the command. */
 const IS_STORYBOOK = /\btest-storybook\b/
 const HOW_TO_TEST_STORYBOOK =
@@ -113,6 +120,15 @@ const UNCHECKED: TaskPatch = { candidate: undefined, checks: [], candidateSetup:
  */
 type Outcome = 'done' | 'paused' | 'outdated' | 'later'
 
+/** What the agent should know besides, by what the command and its output show. */
+const HINTS: readonly (readonly [sign: RegExp, howTo: string])[] = [
+  [IS_TAKEN, HOW_TO_FREE_PORT],
+  [IS_OFF, HOW_TO_START_SERVICE],
+  [IS_STORYBOOK, HOW_TO_TEST_STORYBOOK],
+]
+const hintsFor = ({ command, output }: CommandResult) =>
+  HINTS.map(([sign, howTo]) => (sign.test(`${command}\n${output}`) ? howTo : '')).join('')
+
 /** An agent that takes the end for the whole mends only these errors, and uses up its attempts. */
 const outputForRepair = (output: string) => {
   const part = output.length > OUTPUT_FOR_REPAIR ? ', только конец: чтобы увидеть всё, запусти команду сам' : ''
@@ -129,12 +145,12 @@ interface Fault {
 }
 
 /** `place`: what the agent must know of where the command ran. `merges`: see `TurnOrder`. */
-const faultOfCommand = ({ command, output }: CommandResult, place: string, merges?: string): Fault => ({
+const faultOfCommand = (failed: CommandResult, place: string, merges?: string): Fault => ({
   order: {
     merges,
-    instruction: `${place}${IS_TAKEN.test(output) ? HOW_TO_FREE_PORT : ''}${IS_STORYBOOK.test(command + output) ? HOW_TO_TEST_STORYBOOK : ''}\n\nИсправь провал проверки задачи. Команда: ${command}\n${outputForRepair(output)}`,
+    instruction: `${place}${hintsFor(failed)}\n\nИсправь провал проверки задачи. Команда: ${failed.command}\n${outputForRepair(failed.output)}`,
   },
-  error: output.slice(-OUTPUT_AS_ERROR),
+  error: failed.output.slice(-OUTPUT_AS_ERROR),
   repaired: 'Проверка не прошла; подготовка исправления',
   message: 'Лимит исправлений исчерпан. Нужна помощь человека.',
 })
