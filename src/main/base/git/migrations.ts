@@ -24,3 +24,12 @@ export async function partedMigrations(dir: string, one: string, other: string):
 /** For agents. */
 export const HOW_TO_JOIN_MIGRATIONS =
   'Alembic: alembic merge heads; Django: manage.py makemigrations --merge --noinput; если они меняют одно и то же, сначала согласуй их'
+
+/**
+ * For an agent whose work conflicts in these files. A database carries out no Drizzle migration that is older than its last one,
+ * and says nothing of it.
+ */
+export const howToJoinDrizzle = (files: readonly string[]): string =>
+  files.some((file) => /(?:^|\/)meta\/_journal\.json$/.test(file))
+    ? 'Свою миграцию Drizzle рядом с чужими не оставляй: если она старше, база молча её пропустит. Возьми в папке meta чужие файлы, свою миграцию удали и создай заново (drizzle-kit generate), а написанное в ней вручную перенеси.'
+    : ''

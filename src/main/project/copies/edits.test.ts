@@ -715,16 +715,18 @@ test('an agent hears before it deploys that others have added migrations beside 
 })
 
 test('an agent whose release stops at a conflict hears of the migrations that others have added too', async () => {
-  const { app } = await openProject({ 'shop/models.py': 'name\n' })
+  const journal = 'db/meta/_journal.json' // of Drizzle
+  const { app } = await openProject({ 'shop/models.py': 'name\n', [journal]: '[]' })
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
   const next = 'class Migration(M):\n'
-  first.write({ 'shop/models.py': 'name, price\n', 'shop/migrations/0002_price.py': next })
-  second.write({ 'shop/models.py': 'name, stock\n', 'shop/migrations/0002_stock.py': next })
+  first.write({ 'shop/models.py': 'name, price\n', 'shop/migrations/0002_price.py': next, [journal]: '[1]' })
+  second.write({ 'shop/models.py': 'name, stock\n', 'shop/migrations/0002_stock.py': next, [journal]: '[2]' })
   await app.ask('pane-a', 'start')
   await app.ask('pane-a', 'done')
   const { text } = await app.ask('pane-b', 'start')
   expect(text).toContain('КОНФЛИКТ')
   expect(text).toContain('добавили миграции в shop/migrations. ')
+  expect(text).toContain('создай заново (drizzle-kit generate)')
 })
 
 test('an agent hears of the user’s new edits that came after a hook had refused its work', async () => {

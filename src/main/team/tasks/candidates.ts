@@ -14,6 +14,7 @@ import {
   gitLineOrEmpty,
   HOW_TO_JOIN_MIGRATIONS,
   headOf,
+  howToJoinDrizzle,
   howToRestoreLetters,
   isGitLocked,
   isMerging,
@@ -178,8 +179,9 @@ const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt
   const end = begunAt
     ? 'и проверь результат'
     : 'и закоммить слияние. Потом проверь результат, а правки в других местах закоммить отдельно: из самого слияния они пропали бы при git pull --rebase'
+  const drizzle = howToJoinDrizzle(files)
   const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
-${howToTakeIn(branch, begunAt)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${ANSWER_AGAIN}`
+${howToTakeIn(branch, begunAt)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${drizzle && `${drizzle} `}${ANSWER_AGAIN}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: branch, onto: candidate.baseCommit },

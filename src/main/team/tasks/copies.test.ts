@@ -426,6 +426,16 @@ test('no result with migrations beside new ones of the project is merged until i
   expect(project.has('shop/migrations/0003_merge.py')).toBe(true)
 })
 
+test('an agent whose Drizzle migration meets another one is told to make it anew: a database leaves out the older one', async () => {
+  const journal = 'db/meta/_journal.json'
+  const project = taskProject({ [journal]: '[]' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(workspace.worktree).commit({ [journal]: '["price"]' })
+  project.commit({ [journal]: '["stock"]' })
+  const conflict = await prepareMergeCandidate(workspace).catch((error) => error)
+  expect(conflict.order.instruction).toContain('создай заново (drizzle-kit generate)')
+})
+
 test.each([
   ['folders', ['--cone', 'web']],
   ['patterns', ['--no-cone', '/web/']],
