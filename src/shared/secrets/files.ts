@@ -48,9 +48,17 @@ const KEY_FOR_TRIALS = 'debug.keystore'
 const TOLD_BY_CONTENT =
   /\.(?:[cm]?[jt]sx?|vue|svelte|py|ipynb|rb|php|go|rs|java|kt|kts|scala|cs|fs|swift|m|mm|c|cc|cpp|h|hpp|dart|ex|exs|erl|clj|lua|pl|r|jl|sh|bash|ps1|sql|proto|graphql|css|scss|less|html?|md|mdx|rst|adoc|svg|png|jpe?g|pub)$/
 
+/** What file managers, editors and iCloud add to the name of a copy: ".env copy", ".npmrc 2", "auth — копия (2).json", ".env~". */
+const MARK_OF_COPY = /(?: (?:[-—]|\(?(?:copy|копия|\d{1,2})\)?))+(?=\.[^./]*$|$)|~$/i
+
+/** The name that a file had before somebody copied it: the copy holds the same secrets. */
+export const originalOf = (path: string): string => path.replace(MARK_OF_COPY, '')
+
+const nameIn = (path: string) => path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+
 /** Empty for a file whose name says nothing of what it holds. */
 function tellingName(path: string): string {
-  const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+  const name = nameIn(originalOf(path))
   return TEMPLATE.test(name) || TOLD_BY_CONTENT.test(name) ? '' : name
 }
 
@@ -84,9 +92,10 @@ const PASSWORD_OF_DBT =
 
 /** Sources that are there for logins. As examples they have none, or one that is made up. */
 const passwordExpectedIn = (path: string): RegExp | undefined => {
-  if (SETTINGS_OF_SITE.test(path)) return PASSWORD_OF_SITE
-  if (PROFILES_OF_DBT.test(path)) return PASSWORD_OF_DBT
-  return SECRETS_OF_FIRMWARE.test(path) ? PASSWORD_OF_FIRMWARE : undefined
+  const original = originalOf(path)
+  if (SETTINGS_OF_SITE.test(original)) return PASSWORD_OF_SITE
+  if (PROFILES_OF_DBT.test(original)) return PASSWORD_OF_DBT
+  return SECRETS_OF_FIRMWARE.test(original) ? PASSWORD_OF_FIRMWARE : undefined
 }
 
 /** Here browser tests save how they are signed in. Texts of pages have some of these names too. */
@@ -94,16 +103,17 @@ const SESSION = /(?:^|\/)(?:\.auth\/[^/]+|auth|cookies|storage-?state)\.json$/i
 /** Playwright's, and the cookies as Selenium and Puppeteer give them. */
 const SAVED_SESSION =
   /"(?:cookies|origins)":\s{0,9}\[\s{0,9}\{|^\s{0,9}\[\s{0,9}\{(?=[^}]{0,9999}"domain":)(?=[^}]{0,9999}"value":)/
+const mayBeSession = (path: string) => SESSION.test(originalOf(path))
 
 function hasSecretName(path: string): boolean {
   const name = tellingName(path)
   if (name === KEY_FOR_TRIALS) return false
   if (passwordExpectedIn(path) || isOneOf(name, OWN_KEYS) || isOneOf(name, SECRET_NAMES)) return true
-  return SECRET_WORD.test(name) && DATA.test(name) && !PAPER.test(name)
+  return SECRET_WORD.test(name) && DATA.test(name) && !PAPER.test(nameIn(path))
 }
 
 /** The file's name says that it holds passwords or keys. Of some, `isHarmless` tells by the text that they don't. */
-export const isSecretFile = (path: string): boolean => SESSION.test(path) || hasSecretName(path)
+export const isSecretFile = (path: string): boolean => mayBeSession(path) || hasSecretName(path)
 
 const PUBLIC_HALF =
   /^(?:[^-]*-----BEGIN (?:CERTIFICATE|(?:[A-Z]+ )?PUBLIC KEY)-----[\w+/=\s]+-----END [A-Z ]+-----)+\s*$/
@@ -121,13 +131,14 @@ export function passwordsIn(path: string, text: string): string[] {
 
 /** The name says that the file may hold secrets, and its text that it certainly doesn't. */
 export function isHarmless(path: string, text: string): boolean {
-  if (SESSION.test(path) && !hasSecretName(path)) return !SAVED_SESSION.test(text)
+  if (mayBeSession(path) && !hasSecretName(path)) return !SAVED_SESSION.test(text)
   if (isForLogin(path)) return passwordsIn(path, text).length === 0
-  if (/(?:^|\/)\.npmrc$/i.test(path)) return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
-  if (isOneOf(tellingName(path), SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
+  const name = tellingName(path)
+  if (name === '.npmrc') return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
+  if (isOneOf(name, SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
   // Keynote's presentations have the ending of keys.
-  if (/\.key$/i.test(path)) return text.startsWith('PK\x03\x04')
-  return /\.pem$/i.test(path) && PUBLIC_HALF.test(text)
+  if (name.endsWith('.key')) return text.startsWith('PK\x03\x04')
+  return name.endsWith('.pem') && PUBLIC_HALF.test(text)
 }
 
 const UNMISTAKABLE = ['anthropic', 'aws-akid', 'google', 'slack', 'stripe']
@@ -172,7 +183,7 @@ const LOGINS = [
 ].map((form) => new RegExp(form, 'gi'))
 
 /** Agent programs and editors find the servers of their tools there, and most instructions on the web put the keys in too. */
-export const namesServers = (path: string): boolean => /(?:^|\/)(?:\.?mcp|opencode)\.jsonc?$/i.test(path)
+export const namesServers = (path: string): boolean => /(?:^|\/)(?:\.?mcp|opencode)\.jsonc?$/i.test(originalOf(path))
 
 /** Not one that a variable holds, nor the place for one in an example, nor the name of the next member. */
 const FILLED_IN = String.raw`(?![^"\s&]{0,99}(?:\$|\{(?:env|file):)|<|your[-_]|\w{1,99}"\s{0,99}:)`

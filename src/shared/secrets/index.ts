@@ -1,4 +1,13 @@
-export { findKeys, isForLogin, isHarmless, isOwnKey, isSecretFile, namesServers, passwordsIn } from './files.ts'
+export {
+  findKeys,
+  isForLogin,
+  isHarmless,
+  isOwnKey,
+  isSecretFile,
+  namesServers,
+  originalOf,
+  passwordsIn,
+} from './files.ts'
 export {
   findAllSecrets,
   findKnownForms,

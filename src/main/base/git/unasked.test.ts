@@ -24,6 +24,8 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'web/.npmrc': 'engine-strict=true\n',
     'tests/cert.pem': '-----BEGIN CERTIFICATE-----\nMIIB+/=\n-----END CERTIFICATE-----\n',
     '.env.example': 'KEY=',
+    '.env copy.example': 'KEY=',
+    'Secrets of power negotiating 2.pdf': '',
     'CLAUDE.md': 'правила',
     '.claude/skills/x/SKILL.md': '',
     'design/tokens.json': '{}',
@@ -52,6 +54,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'tls/server.key',
     ...['Client secrets (1).pdf', 'Secret Recovery Phrase.pdf', 'credentials-prod.pdf'],
     ...['db_secretAccessKey.txt', 'secretEd25519'],
+    ...['.env copy', '.env 2', '.env copy.local', '.env — копия (2)', '.env~', 'web/.npmrc copy 2', '.pgpass (копия)'],
   ]
   const dependencies = ['node_modules/', 'web/node_modules/']
   const personal = [

@@ -319,6 +319,7 @@ test.each([
   ['dist', true, undefined],
   ['.env.example', false, undefined],
   ['.env.staging', false, 'env'],
+  ['.env copy', false, 'env'],
   ['prod.env', false, 'secret'],
   ['src/node_modules/pkg/readme.md', false, 'junk'],
   ['keys/ID_RSA', false, 'secret'],

@@ -1,4 +1,4 @@
-import { isOwnKey } from '#shared/secrets'
+import { isOwnKey, originalOf } from '#shared/secrets'
 
 /** Never sent, and never looked into. */
 const SKIP_DIRS: ReadonlySet<string> = new Set(
@@ -36,7 +36,7 @@ export function doubtfulFolder(path: string, rebuilds: boolean): string | undefi
 /** Why a file stays at home; nothing for one that is sent. */
 export function skipReason(path: string, rebuilds: boolean, rules: readonly RegExp[]): SkipReason | undefined {
   if (junkIn(path, rebuilds).length > 0) return 'junk'
-  const name = path.split('/').at(-1)!.toLowerCase()
+  const name = originalOf(path).split('/').at(-1)!.toLowerCase()
   if (/^\.env(?:\.|$)/.test(name) && !/\.(?:example|sample|template)$/.test(name)) return 'env'
   if (['.ds_store', 'thumbs.db', 'desktop.ini'].includes(name)) return 'junk'
   if (isOwnKey(name) || ALSO_SECRET.test(name)) return 'secret'
