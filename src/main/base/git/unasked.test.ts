@@ -56,7 +56,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     ...['db_secretAccessKey.txt', 'secretEd25519'],
     ...['.env copy', '.env 2', '.env copy.local', '.env — копия (2)', '.env~', 'web/.npmrc copy 2', '.pgpass (копия)'],
   ]
-  const dependencies = ['node_modules/', 'web/node_modules/']
+  const dependencies = ['node_modules/', 'node_modules 2/', 'web/node_modules/']
   const personal = [
     ...['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store'],
     ...['~$Глава 3.docx', 'текст/.~lock.Глава 3.odt#'],
@@ -70,8 +70,10 @@ test('sources are committed; secrets, dependencies, repositories and links that 
   }
   const outputs = [
     'node_modules/x/index.js',
+    'node_modules 2/x/index.js',
     'web/node_modules/y.js',
     'web/dist/out.js',
+    'web/dist 2/out.js',
     'e2e/allure-results/a.webm',
     'e2e/test-results/cart/a.png',
   ]
@@ -99,6 +101,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
   ).toEqual({
     ...Object.fromEntries(Object.keys(withKeys).map((path) => [path, 'внутри ключ, токен или пароль'])),
     'web/dist/': 'похоже на сборку',
+    'web/dist 2/': 'похоже на сборку',
     'e2e/allure-results/': 'отчёты тестов',
     'e2e/test-results/': 'отчёты тестов',
     'film.bin': 'больше 8 МБ',

@@ -28,13 +28,15 @@ const SEARCHED_MAX_BYTES = MB / 4
 /** No command line may be longer on Windows. */
 const MOST_NAMED = 100
 
+/** ICloud adds a number to what it takes for a second folder, as to packages that are installed anew: "node_modules 2". */
+const usualName = (name: string) => name.toLowerCase().replace(/ \d+$/, '')
 const DEPENDENCIES = new Set(words('node_modules .git .svn .hg .ssh .aws .vs .venv venv __pycache__ .next .cache'))
 /** What a program has put there, or git itself: often tens of thousands of files. */
-export const isDependencyFolder = (name: string): boolean => DEPENDENCIES.has(name.toLowerCase())
+export const isDependencyFolder = (name: string): boolean => DEPENDENCIES.has(usualName(name))
 const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
-export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(name.toLowerCase())
+export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(usualName(name))
 const BUILT = 'похоже на сборку'
 const TEST_REPORT = /(?:^|\/)(?:allure-(?:results|report)|playwright-report|blob-report|(test-results))\/$/i
 const SOURCE = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|py|rb|php|cs|java|kt|go|dart)$/i
