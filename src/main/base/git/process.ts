@@ -169,12 +169,17 @@ const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   ],
 ]
 
+/** So iCloud and others name the copies that they leave of files in .git. No reference has a blank in its name. */
+const DOUBLED_REFERENCE = /^fatal: bad object (?:refs\/)?(.* .*)$/m
+
 /** All else stays as git says it. */
 export function inWords(said: string): string {
   const known = SAYINGS.find(([pattern]) => pattern.test(said))?.[1]
   if (known) return known
   const allow = OF_ANOTHER_USER.exec(said)?.[1]
   if (allow) return `${ANOTHER_USER} ${allow}`
+  const doubled = DOUBLED_REFERENCE.exec(said)?.[1]
+  if (doubled) return `Облачный диск оставил в папке .git/refs лишний файл «${doubled}». Удалите его и повторите.`
   const lock = LOCKED.exec(said)?.[1]
   return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
 }

@@ -120,6 +120,14 @@ test('the lock of a git that was killed is named, with what to do about it', asy
   )
 })
 
+test('a reference that a cloud has doubled is named, with what to do about it', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.write({ '.git/refs/heads/main 2': `${repo.head()}\n` })
+  expect(await runGit(repo.root, ['rev-list', '--branches']).catch(gitFailure)).toMatch(
+    'лишний файл «main 2». Удалите его и повторите.',
+  )
+})
+
 test('writes to a repository and its worktrees never overlap, and a failed one holds up no other', async () => {
   const repo = testRepo({ 'sub/a.txt': '' })
   const linked = join(repo.home, 'linked')

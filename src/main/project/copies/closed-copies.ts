@@ -3,6 +3,7 @@ import type { Trash } from '#main/project/files'
 import type { serialQueues } from '#shared/base'
 import { adoptTrust, forgetCopiesForClaude } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
+import { removeDoubledReferences } from './doubled-references.ts'
 import type { KnownPanes } from './known-panes.ts'
 import { joinMemory } from './memory.ts'
 import { placesOfWork } from './new-work.ts'
@@ -51,6 +52,9 @@ export class ClosedCopies {
       .takeOverDeleted()
       .catch((error) => console.warn('[parallel] копии удалённого профиля не приняты:', error))
     this.forgetWithoutCopy()
+    for (const repo of new Set([...registry.copies.values()].map(({ repo }) => repo))) {
+      await removeDoubledReferences(repo).catch(() => {}) // the project may be gone
+    }
     let isAnyGone = false
     for (const paneId of [...registry.copies.keys()]) {
       if (await turns.run(paneId, () => this.removeReleased(paneId))) isAnyGone = true

@@ -101,6 +101,15 @@ test('a conversation opened again right after its pane was closed waits for the 
   ])
 })
 
+test('the user can pull where iCloud has doubled references of the application', async () => {
+  const { main, app } = await openProject()
+  await app.launch('pane-a')
+  const commit = `${main.head()}\n`
+  main.write({ '.git/refs/yelto/edits/pane-a 2': commit, '.git/refs/heads/yelto/pane-a 2': commit })
+  await app.closeAll(['pane-a'])
+  expect(main.git('rev-list', '--all').split('\n')).toEqual([main.head()])
+})
+
 test('what a pane was told at its start goes once that is closed', async () => {
   const { app } = await openProject()
   const told = [await app.launch('pane-a'), await app.launch('pane-b')].map(
