@@ -4,7 +4,10 @@ import { systemClock } from '#main/base/timing'
 import { createPaneHands, type PaneHands, type PaneHandsDeps } from './subsystem.ts'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
 test.each([
   ['whose copy of a large project takes minutes is waited for', true, { ok: true, fresh: true }],
@@ -96,6 +99,27 @@ test('who is asked about the folder and then by the program hears once that a te
   await vi.advanceTimersByTimeAsync(130_000)
   expect(await given).toEqual({ ok: true })
   expect(onWait).toHaveBeenCalledTimes(1)
+})
+
+test('the human still has time to answer a program, so that it gets its text, after his machine has slept', async () => {
+  let [isAsking, slept] = [true, 0]
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + slept)
+  const { submit } = createPaneHands({
+    terminals: { has: () => true, isEnding: () => false },
+    harness: {
+      awaitsAnswer: () => isAsking,
+      statusOf: () => undefined,
+      prompts: { keysRefusal: async () => undefined, submit: async () => ({ ok: true }) },
+    },
+  } as unknown as PaneHandsDeps)
+  const given = submit('p', 'раз', { wait: HOUR / 2, afterTurn: true })
+  await vi.advanceTimersByTimeAsync(60_000)
+  slept = HOUR
+  await vi.advanceTimersByTimeAsync(60_000)
+  isAsking = false
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await given).toEqual({ ok: true })
 })
 
 type Shown = 'question' | 'trust' | 'draft'

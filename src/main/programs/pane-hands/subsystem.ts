@@ -1,5 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
-import { type Clock, steadyClock } from '#main/base/timing'
+import { awakeClock, type Clock, systemClock } from '#main/base/timing'
 import { type Harness, isShellPane } from '#main/programs/harness'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
@@ -55,8 +55,11 @@ export interface PaneHandsDeps {
   clock?: Clock
 }
 
+/** Whoever has to answer a question first has his full time for that, also after the machine has slept. */
+const clockOfHuman = (): Clock => ({ ...systemClock, now: awakeClock() })
+
 /** The one way in which the application gives a text to a pane, or changes it, whether a window shows the pane or not. */
-export function createPaneHands({ shell, terminals, harness, runsIn, clock = steadyClock }: PaneHandsDeps) {
+export function createPaneHands({ shell, terminals, harness, runsIn, clock = clockOfHuman() }: PaneHandsDeps) {
   const { prompts } = harness
   const events = createEvents<PaneHandsEvents>('pane-hands')
   let renew = async (_paneId: string): Promise<boolean> => false
