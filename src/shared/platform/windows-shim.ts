@@ -8,12 +8,24 @@ const MAX_SHIM_LENGTH = 4096
 const PLAIN = /^"%dp0%\\([^"%]+\.exe)"\s+%\*$/i
 const CODEX = /"%dp0%\\node_modules\\@openai\\codex\\bin\\codex\.js"\s+%\*/i
 
+/**
+ * Volta's launcher gives its arguments to the command interpreter once more, which then acts on signs within our quotes. It
+ * keeps each package in a folder of its own, with the launcher that npm has written.
+ */
+const CODEX_OF_VOLTA = String.raw`..\tools\image\packages\@openai\codex\codex.cmd`
+
+function behindVolta(bin: string, existsSync: (path: string) => boolean): string {
+  const launcher = win32.join(win32.dirname(bin), CODEX_OF_VOLTA)
+  return win32.parse(bin).name.toLowerCase() === 'codex' && existsSync(launcher) ? launcher : bin
+}
+
 /** The real program behind a `.cmd` launcher: started directly, it needs no quoting for the command interpreter. */
 export function resolveShim(
-  bin: string,
+  found: string,
   { readTextSync, existsSync }: Pick<PlatformDeps, 'readTextSync' | 'existsSync'>,
   arch: string = process.arch,
 ): ShimTarget | null {
+  const bin = behindVolta(found, existsSync)
   if (!/\.cmd$/i.test(bin)) return null
   const text = readTextSync(bin)
   if (!text || text.length > MAX_SHIM_LENGTH) return null

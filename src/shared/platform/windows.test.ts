@@ -168,6 +168,28 @@ test('the real program behind a launcher script', () => {
   })
 })
 
+// Older versions of Volta have programs as launchers.
+test.each(['codex.cmd', 'codex.exe'])('Codex starts without the launcher %s of Volta', (name) => {
+  const image = 'C:\\Volta\\tools\\image\\packages\\@openai\\codex'
+  const root = `${image}\\node_modules\\@openai\\codex`
+  const program = `${root}\\node_modules\\@openai\\codex-win32-x64\\vendor\\x86_64-pc-windows-msvc\\bin\\codex.exe`
+  const texts: Record<string, string> = {
+    'C:\\Volta\\bin\\codex.cmd': '@echo off\r\nvolta run %~n0 %*\r\n',
+    'C:\\Volta\\bin\\gemini.cmd': '@echo off\r\nvolta run %~n0 %*\r\n',
+    [`${image}\\codex.cmd`]: '"%_prog%"  "%dp0%\\node_modules\\@openai\\codex\\bin\\codex.js" %*\r\n',
+  }
+  const readTextSync = (path: string) => texts[path] ?? null
+  const find = (launcher: string, files: string[]) => {
+    const existsSync = (path: string) => path in texts || files.includes(path)
+    return resolveShim(`C:\\Volta\\bin\\${launcher}`, { readTextSync, existsSync }, 'x64')
+  }
+  expect(find(name, [program])).toEqual({
+    bin: program,
+    env: { CODEX_MANAGED_PACKAGE_ROOT: root, CODEX_MANAGED_BY_NPM: '1' },
+  })
+  expect([find(name, []), find('gemini.cmd', [program])]).toEqual([null, null])
+})
+
 test('one taskkill ends all trees', async () => {
   const run = vi.fn(async () => '')
   const layer = windows([], { run })
