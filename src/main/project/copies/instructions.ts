@@ -202,9 +202,14 @@ export const aboutServers = (names: readonly string[]): string =>
 /** Windows takes 8191 letters for a launch by a script, such as that of pnpm or Volta, and our hooks are on its line too. */
 const MOST_ON_WINDOWS = 4400
 
-/** The first lines, which matter most, and where all of them are. */
-function fitting(paneId: string, text: string): string {
-  if (!platform.isWindows || text.length <= MOST_ON_WINDOWS) return text
+/**
+ * The first lines, which matter most, and where all of them are. A launcher may give them to the command interpreter once more
+ * than we know of: it would then look for a file where they say `<name>`.
+ */
+function fitting(paneId: string, instructions: string): string {
+  if (!platform.isWindows) return instructions
+  const text = instructions.replaceAll('<', '«').replaceAll('>', '»')
+  if (text.length <= MOST_ON_WINDOWS) return text
   const file = noteFile(paneId)
   installScript(file, text)
   const first = text.slice(0, text.lastIndexOf('\n', MOST_ON_WINDOWS))

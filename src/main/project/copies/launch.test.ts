@@ -69,6 +69,8 @@ test.each([
   const text = extras.configOverrides.join(' ')
   // Of 8191 letters: quotes get longer there, and our hooks and the user's settings take the rest.
   expect(text.length).toBeLessThan(5000)
+  // Some launchers have the command interpreter read it once more, which would act on these.
+  expect(text).not.toMatch(/[<>|&^]/)
   const [, file = ''] = /Остальные правила — в файле (\S+): прочитай/.exec(text) ?? []
   expect(file !== '').toBe(isLong)
   expect(isLong ? readFileSync(file, 'utf8') : text).toContain(isLong ? 'Телефоны и эмуляторы' : 'docker compose up')
