@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync, renameSync, statfsSync } from 'node:fs'
+import { copyFileSync, readFileSync, renameSync, statfsSync, statSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { pretendWindows } from '../../../../../tests/as-windows.ts'
@@ -20,6 +20,24 @@ test('packages that a program has in use under Windows are brought once it has e
   expect(read('copy/node_modules/dep/a.js')).toBe('old')
   expect((await bringTrees(job, copyFiles)).brought).toHaveLength(1)
   expect(read('copy/node_modules/dep/a.js')).toBe('new')
+})
+
+test.each([
+  ['its own large programs, since there nobody replaces one that the user runs', 1000, 1],
+  ['the same large programs where the disk has no room for more', 50, 2],
+])('under Windows a copy has %s', async (_, megabytes, names) => {
+  const { path, write } = testRepo()
+  write({ 'shop/node_modules/dep/engine.node': Buffer.alloc(17_000_000), 'copy/a.txt': '' })
+  pretendWindows()
+  // The first one tries whether the disk clones files.
+  vi.mocked(copyFileSync).mockImplementationOnce(() => {
+    throw new Error('EOPNOTSUPP')
+  })
+  // A fifth of it may be taken.
+  vi.mocked(statfsSync).mockReturnValueOnce({ bavail: megabytes, bsize: 1_000_000 } as never)
+  const trees = [{ path: 'node_modules', kind: 'packages' as const }]
+  const { brought } = await bringTrees({ repo: path('shop'), copy: path('copy'), trees }, copyFiles)
+  expect([brought.length, statSync(path('copy/node_modules/dep/engine.node')).nlink]).toEqual([1, names])
 })
 
 test('what the disk had no room for comes into the copy at the next start after some was made', async () => {

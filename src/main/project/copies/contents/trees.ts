@@ -100,6 +100,9 @@ const isWithin = (folder: string, path: string) => ['', '.', path].includes(fold
 /** Programs find packages beside them and in the folders above. */
 const isOfWorkspace = (sub: string, path: string) => isWithin(sub, path) || isWithin(posix.dirname(path), sub)
 
+const sizeOf = (entries: readonly Entry[]) =>
+  entries.reduce((sum, { stats }) => sum + (stats.isFile() ? stats.size : 0), 0)
+
 const isSharedProgram = ({ path, stats }: Entry) => stats.size >= SAME_FILE_FROM && isBinary(headOf(path, 512))
 
 /** On some file systems a copied file takes no room until it is changed. */
@@ -130,6 +133,15 @@ function takeFromShelf(link: string, packages: string) {
   }
 }
 
+/**
+ * Whether each copy can have the large programs to itself, too. Windows neither replaces nor removes one that runs, by whichever
+ * of its names: the user's server would stop the agent's installer, and the other way round.
+ */
+function fitsWhole(listed: readonly Listed[], free: number): boolean {
+  const packages = listed.filter(({ kind }) => kind === 'packages')
+  return sizeOf(packages.flatMap(({ entries }) => entries)) <= Math.min(free, MOST_BYTES.packages)
+}
+
 /** Copies the trees of one job. */
 class Bringer {
   private readonly move: (content: Buffer) => Buffer
@@ -139,6 +151,7 @@ class Bringer {
   private readonly leftOut = new Set<string>()
   private readonly noRoom: string[] = []
   private hasClones = false
+  private sharesPrograms = true
 
   constructor(
     private readonly job: TreesJob,
@@ -154,6 +167,7 @@ class Bringer {
     mkdirSync(this.part)
     try {
       const free = this.freeFor(listed)
+      this.sharesPrograms = process.platform !== 'win32' || !fitsWhole(listed, free)
       const taken = { packages: 0, data: 0 }
       const isNeighbours = ({ path }: Tree) => Number(!isOfWorkspace(this.job.sub ?? '', path))
       // Of the workspace's own and of its neighbours' the small ones first: one that is too large must not keep out all others.
@@ -231,8 +245,7 @@ class Bringer {
   }
 
   private bytesOf({ kind }: Tree, entries: readonly Entry[]): number {
-    const own = entries.filter(({ stats }) => stats.isFile() && (kind === 'data' || stats.size < SAME_FILE_FROM))
-    return own.reduce((sum, { stats }) => sum + stats.size, 0)
+    return sizeOf(kind === 'data' ? entries : entries.filter(({ stats }) => stats.size < SAME_FILE_FROM))
   }
 
   private freeFor(listed: readonly Listed[]): number {
@@ -300,7 +313,7 @@ class Bringer {
     const isPackage = tree.kind === 'packages' && isOfPackage(tree.root, path)
     if (tree.kind === 'packages') {
       if (!isPackage && NOTES_ON_OUTPUTS.test(path)) return true
-      if (isSharedProgram(entry) && this.linkFile(path, place)) return true
+      if (this.sharesPrograms && isSharedProgram(entry) && this.linkFile(path, place)) return true
     }
     try {
       const moved = isPackage ? undefined : this.movedContent(entry, tree, move)
