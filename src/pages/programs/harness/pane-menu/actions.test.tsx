@@ -64,6 +64,22 @@ test.each([
   expect(usePaneRuntimeStore.getState().runtime.p?.effort).toBe(sent ? 'high' : undefined)
 })
 
+test.each([
+  ['codex', 'c', 'xhigh', /останется на прежних усилиях/],
+  ['codex', undefined, 'xhigh', /применятся после перезапуска/],
+  ['codex', 'c', undefined, /применятся после перезапуска/],
+  ['claude', 'c', 'xhigh', /применятся после перезапуска/],
+] as const)(
+  'no effort for %s in the conversation "%s" after %s says what comes of it',
+  async (id, conversationId, effort, note) => {
+    const pane: Pane = { ...claude, agent: id, conversationId, effort }
+    openWorkspace(pane)
+    expect(await setEffort(setting({ pane, program: PROGRAMS.find((program) => program.id === id)! }), '')).toMatch(
+      note,
+    )
+  },
+)
+
 test('a command that the program did not take, as when it asks something meanwhile, needs a restart', async () => {
   bridge.ptyInputEmpty.mockResolvedValue(true)
   bridge.paneSubmit.mockResolvedValueOnce({ ok: false, reason: 'вопрос' })

@@ -19,6 +19,9 @@ const KEEPS_OLD = 'Сам Codex оставил бы беседе прежние 
 /** Told of no model, both programs go on in a conversation with the one that it had there. */
 const KEEPS_MODEL =
   'Начатая беседа останется на прежней модели: «авто» подействует в новой. Чтобы сменить её здесь, выберите модель по имени.'
+/** The same of the effort, in Codex only. */
+const KEEPS_EFFORT =
+  'Начатая беседа останется на прежних усилиях: «авто» подействует в новой. Чтобы сменить их здесь, выберите уровень.'
 
 export interface AgentSetting {
   workspaceId: string
@@ -49,6 +52,7 @@ async function takesCommand({ pane, status }: AgentSetting, command: string): Pr
 export async function setEffort(setting: AgentSetting, effort: string): Promise<string> {
   const { workspaceId, pane, program, live, status } = setting
   useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { effort })
+  if (program.id === 'codex' && !effort && pane.effort && pane.conversationId) return KEEPS_EFFORT
   if (!live) return SAVED
   const give = () => takesCommand(setting, `/effort ${effort}`)
   const isTaken = program.id === 'claude' && effort && (await commands.run(give).catch(() => false))
