@@ -532,7 +532,7 @@ export async function startModelService() {
     if (!questionOf(dialect, body)) await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
     if (asked(prompt, 'упади')) return response.destroy()
     const sameSoFar = requests.filter(
-      ({ prompts }) => prompts.length === request.prompts.length && prompts.at(-1) === prompt,
+      ({ prompts }) => prompts.length === request.prompts.length && (prompts.at(-1) ?? '') === prompt,
     )
     if (sameSoFar.length <= Number(asked(prompt, 'споткнись') ?? 0)) return response.destroy()
     const inside = asked(prompt, 'выполни')

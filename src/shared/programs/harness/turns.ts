@@ -7,6 +7,9 @@ export const RESUME_TEXT = 'Продолжай'
 export const RESUME_ASKING =
   'Продолжай. Если ты о чём-то меня спросил и не получил ответа, задай вопрос ещё раз, не решай сам.'
 
+/** The same for a goal of Codex that a usage limit has stopped: after any other prompt it would rest again. */
+export const RESUME_GOAL = '/goal resume'
+
 /** What an agent program is told that takes over a conversation at a usage limit. */
 export const LIMIT_CONTINUATION_PROMPT =
   'Продолжи выполнение последнего запроса пользователя из перенесённой истории. Предыдущий агент остановился из-за ' +
@@ -14,7 +17,7 @@ export const LIMIT_CONTINUATION_PROMPT =
   'состояние файлов; продолжай с места остановки. Не повторяй выполненные внешние действия и не расширяй выданные ' +
   'пользователем разрешения.'
 
-export const CONTINUATIONS: readonly string[] = [RESUME_TEXT, RESUME_ASKING, LIMIT_CONTINUATION_PROMPT]
+export const CONTINUATIONS: readonly string[] = [RESUME_TEXT, RESUME_ASKING, RESUME_GOAL, LIMIT_CONTINUATION_PROMPT]
 
 const bare = (prompt: string): string =>
   prompt

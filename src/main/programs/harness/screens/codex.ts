@@ -33,6 +33,8 @@ const QUEUED_PROMPT = /^ {2}↳ (.*)/
 const QUEUED_KEYS = /^\s+\S+ ?\+ ?\S+ edit\b/
 /** A list covers the input line, and marks its choice in the same way. */
 const LIST_KEYS = /^\s*enter select · esc back$/
+/** Below the input line, unlike for a goal that the user has paused. */
+const GOAL_AT_LIMIT = /\bGoal hit usage limits\b/
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 /** Below the input line, which stays in view, the user looks for words of the conversation: the keys go there. */
@@ -71,6 +73,10 @@ function showsWork(rows: Rows): boolean {
   const rule = rows[input - 1] ?? ''
   return WORKING.test(lastLine) || (isRule(rule) && lastLine.length >= rule.length - 1 && TITLE_ONLY.test(lastLine))
 }
+
+/** A usage limit has stopped the goal for which Codex began turn after turn. Other prompts get one turn and leave it so. */
+export const codexGoalAtLimit = (rows: Rows): boolean =>
+  rows.slice(rows.findLastIndex(isPrompt) + 1).some((row) => GOAL_AT_LIMIT.test(row))
 
 /** What Codex does by its screen; nothing when the screen does not tell. */
 export function codexScreenStatus(rows: Rows): AgentStatus | undefined {

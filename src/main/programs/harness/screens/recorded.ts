@@ -323,6 +323,10 @@ export const CODEX = {
 
   enter select · esc back
 `),
+  goalAtLimit: codexFrame(
+    '← for agents · ? for shortcuts              Goal hit usage limits (/goal resume) · ⚠ 1 warning · f2 to view',
+    '■ You’ve hit your usage limit. Try again at 3:03 PM.',
+  ),
   hooksRun: codexFrame('← for agents · ? for shortcuts', '◦ Working (7s • esc to interrupt) · Running hook'),
   queued: codexFrame(
     '← for agents · ? for shortcuts',

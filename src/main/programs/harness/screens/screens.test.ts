@@ -27,6 +27,7 @@ it.each([
   ['update', 'waiting'],
   ['newModel', 'waiting'],
   ['login', 'waiting'],
+  ['goalAtLimit', 'idle'],
   ['failed', 'idle'],
   ['starting', undefined],
   ['withoutSession', undefined],

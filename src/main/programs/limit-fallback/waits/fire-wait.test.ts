@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PaneLink } from '#main/programs/conversations'
+import { isContinuation } from '#shared/programs/harness'
 import type { ProviderAvailability } from '#shared/programs/limits'
 import { type FireWaitDeps, fireLimitWait } from './fire-wait.ts'
 
@@ -15,11 +16,13 @@ const LIMIT_MENU = [
   '',
   'Enter to confirm · Esc to cancel',
 ]
+const GOAL_AT_LIMIT = [...IDLE, '  Goal hit usage limits (/goal resume)']
 const later = Date.now() + 3_600_000
 const refused = async () => ({ ok: false as const, reason: 'нет' })
 
-test.each<[string, Partial<FireWaitDeps & { attempts: number }>, object]>([
+test.each<[string, Partial<FireWaitDeps & { attempts: number; text: string }>, object]>([
   ['is ready', {}, { status: 'done' }],
+  ['works for a goal', { rows: () => GOAL_AT_LIMIT, text: '/goal resume' }, { status: 'done' }],
   ['does not run yet', { isRunning: () => false }, { status: 'retry' }],
   [
     'was closed',
@@ -52,7 +55,7 @@ test.each<[string, Partial<FireWaitDeps & { attempts: number }>, object]>([
   ['asks something', { rows: () => ['Do you trust this folder?', '› 1. Yes'] }, { status: 'retry' }],
   ['asks what to do about the limit', { rows: () => LIMIT_MENU }, { status: 'retry' }],
   ['holds a draft', { submit: refused }, { status: 'retry' }],
-])('a pane that %s', async (_, { attempts, ...facts }, outcome) => {
+])('a pane that %s', async (_, { attempts, text = 'Продолжай', ...facts }, outcome) => {
   const typed: string[] = []
   const pressed: unknown[] = []
   const resumed: string[] = []
@@ -77,6 +80,8 @@ test.each<[string, Partial<FireWaitDeps & { attempts: number }>, object]>([
     await fireLimitWait(deps, { ...wait, resetsAt: 1, armedAt: 1, attempts }, new AbortController().signal),
   ).toEqual(outcome)
   const done = 'status' in outcome && outcome.status === 'done'
-  expect([typed, resumed]).toEqual(done ? [['Продолжай'], ['p']] : [[], []])
+  expect([typed, resumed]).toEqual(done ? [[text], ['p']] : [[], []])
+  // Else whoever waits for the answer to the task would hear no more of it.
+  expect(typed.every(isContinuation)).toBe(true)
   expect(pressed).toEqual(deps.rows('p') === LIMIT_MENU ? ['\x1b'] : [])
 })

@@ -1,9 +1,9 @@
 import type { PaneLink } from '#main/programs/conversations'
-import { asksAboutLimit, continuationReady } from '#main/programs/harness'
+import { asksAboutLimit, codexGoalAtLimit, continuationReady } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatus } from '#shared/programs/harness'
-import { RESUME_TEXT } from '#shared/programs/harness'
+import { RESUME_GOAL, RESUME_TEXT } from '#shared/programs/harness'
 import type { ProviderAvailability } from '#shared/programs/limits'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { LimitWait, WaitOutcome } from './limit-waits.ts'
@@ -65,7 +65,8 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
     return RETRY
   }
   if (deps.statusOf(paneId) === 'working' || !continuationReady(provider, deps.rows(paneId))) return RETRY
-  const { ok } = await deps.submit(paneId, RESUME_TEXT, { wake: false, skipWait: true, forAgent: true, signal })
+  const text = provider === 'codex' && codexGoalAtLimit(deps.rows(paneId)) ? RESUME_GOAL : RESUME_TEXT
+  const { ok } = await deps.submit(paneId, text, { wake: false, skipWait: true, forAgent: true, signal })
   if (!ok) return RETRY
   deps.resumed(paneId)
   return { status: 'done' }
