@@ -2,8 +2,9 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
+import { codexGoalAtLimit, codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
 import { findCodexRollout } from '#main/programs/sessions'
+import { RESUME_GOAL } from '#shared/programs/harness'
 import { TITLE } from './model-service.ts'
 import { leaveNote, PANE, type RealPanes, startPanes } from './panes.ts'
 import { programOf } from './programs.ts'
@@ -316,6 +317,26 @@ test('shows a failed connection, after which the turn goes on by itself, and a u
   await panes.submit('лимит 1')
   const notice = await panes.until(() => limitNoticeOf('codex', panes.rows().join('\n'), Date.now()))
   expect(notice).toMatchObject({ kind: 'unknown', resetsAt: expect.any(Number) })
+})
+
+test('takes a goal up again that its limit has stopped, and asks about it at the next start', async () => {
+  panes.model.accounts.usedUp.set('claude', { window: 'five_hour', resetsAt: Math.floor(Date.now() / 1000) + 3600 })
+  await start()
+  await panes.submit('/goal покрой orders тестами')
+  await panes.until(() => codexGoalAtLimit(panes.rows()))
+  const agentSessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
+  await panes.end()
+  panes.spawn({ agent: 'codex', agentSessionId, resume: true })
+  await panes.until(() => panes.status() === 'waiting')
+  expect(await panes.submit('Продолжай')).toEqual(refused('открыт список или диалог'))
+  panes.press('\x1b')
+  await panes.until(() => codexGoalAtLimit(panes.rows()))
+
+  panes.model.accounts.usedUp.clear()
+  panes.model.delays.answer = 500
+  const answered = panes.completions().length
+  expect(await panes.submit(RESUME_GOAL)).toEqual({ ok: true })
+  await panes.until(() => panes.completions().length > answered + 2)
 })
 
 test.each([

@@ -33,6 +33,11 @@ const QUEUED_PROMPT = /^ {2}↳ (.*)/
 const QUEUED_KEYS = /^\s+\S+ ?\+ ?\S+ edit\b/
 /** A list covers the input line, and marks its choice in the same way. */
 const LIST_KEYS = /^\s*enter select · esc back$/
+/**
+ * Asked when a conversation is resumed whose goal rests. It stands in the middle of the conversation, beside the input line,
+ * and gets all keys: an Enter sets the goal going.
+ */
+const GOAL_CHOICES = [/(?:^|\s)1\. Resume goal(?:\s|$)/, /(?:^|\s)2\. Leave paused(?:\s|$)/]
 /** Below the input line, unlike for a goal that the user has paused. */
 const GOAL_AT_LIMIT = /\bGoal hit usage limits\b/
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
@@ -78,13 +83,20 @@ function showsWork(rows: Rows): boolean {
 export const codexGoalAtLimit = (rows: Rows): boolean =>
   rows.slice(rows.findLastIndex(isPrompt) + 1).some((row) => GOAL_AT_LIMIT.test(row))
 
+export const codexAsksAboutGoal = (rows: Rows): boolean =>
+  GOAL_CHOICES.every((choice) => rows.some((row) => choice.test(row)))
+
+/** A list covers the input line. At some usage limits Codex opens one by itself. */
+export const codexShowsList = (rows: Rows): boolean => LIST_KEYS.test(tailOf(rows, 1).join())
+
 /** What Codex does by its screen; nothing when the screen does not tell. */
 export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const question = tailOf(rows, QUESTION_ROWS)
   const shows = (mark: RegExp) => question.some((row) => mark.test(row))
   if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
   const keys = question.slice(-3).join(' ')
-  if (shows(ASKS_BESIDE) || ANSWER_KEYS.test(keys) || START_KEYS.test(keys)) return 'waiting'
+  if (codexAsksAboutGoal(rows) || shows(ASKS_BESIDE) || ANSWER_KEYS.test(keys) || START_KEYS.test(keys))
+    return 'waiting'
   const tail = question.slice(-STATUS_ROWS)
   const prompt = tail.findLastIndex(isPrompt)
   if (prompt < 0) return undefined
@@ -129,7 +141,7 @@ export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const end = rows.findIndex((row, at) => at > input && isRule(row))
   const isSearching = end >= 0 && rows.slice(end + 1).some((row) => SEARCH.test(row.trim()))
   const isChoosing = rows.slice(input + 1).some((row) => LIST_KEYS.test(row))
-  if (input < 0 || isSearching || isChoosing) return null
+  if (input < 0 || isSearching || isChoosing || codexAsksAboutGoal(rows)) return null
   const isSelected = rows.slice(input + 1).some((row) => SELECTION.test(row.trim()))
   const typed = isSelected ? rows : undimmed
   const firstLine = typed[input]?.replace(/[›❯]/, '').trim() ?? ''

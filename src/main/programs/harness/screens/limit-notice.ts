@@ -2,6 +2,7 @@ import { foldSpaces } from '#shared/base'
 import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitNotice } from '#shared/programs/limits'
 import { claudeAsksToChoose } from './claude.ts'
+import { codexAsksAboutGoal, codexShowsList } from './codex.ts'
 import { filled, isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
 
 type Limit = Pick<LimitNotice, 'kind' | 'model'>
@@ -152,9 +153,14 @@ export function limitNoticeOf(provider: string, screen: string, now: number): Li
   return isAhead ? notice : undefined
 }
 
-/** Claude Code asks what to do about its limit. Once that has been reset, nobody need answer. */
+/**
+ * The program that stands at its limit asks what to do about it, or about the goal that rests since. Once the limit has been
+ * reset, nobody need answer.
+ */
 export const asksAboutLimit = (rows: Rows): boolean =>
-  claudeAsksToChoose(rows) && rows.some((row) => WAIT_CHOICE.test(row))
+  codexAsksAboutGoal(rows) ||
+  codexShowsList(rows) ||
+  (claudeAsksToChoose(rows) && rows.some((row) => WAIT_CHOICE.test(row)))
 
 /** Claude Code is about to go on by itself after the reset, unless Escape calls that off. */
 export const awaitsReset = (rows: Rows): boolean => OWN_WAIT.test(filled(rows).slice(-OWN_WAIT_ROWS).join(' '))

@@ -1,5 +1,5 @@
 import { claudeInputBox } from './claude.ts'
-import { codexScreenStatus } from './codex.ts'
+import { codexAsksAboutGoal, codexScreenStatus } from './codex.ts'
 import { isRule, type Rows } from './rows.ts'
 
 const ASKS =
@@ -27,6 +27,8 @@ function questionBeside(lines: Rows): string {
 
 /** The words of the question that an agent program shows, without its choices; empty when there is none. */
 export function shownQuestion(rows: Rows): string {
+  // Beside it stands what it leaves uncovered of the conversation.
+  if (codexAsksAboutGoal(rows)) return 'Resume paused goal?'
   const lines = rows.map((row) => row.replace(/^[\s│┃]+/, '').trimEnd()).filter(Boolean)
   const asks = lines.findLastIndex((line) => ASKS.test(line))
   const end = lines.findIndex((line, at) => at > asks && CHOICE.test(line))

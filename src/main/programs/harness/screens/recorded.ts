@@ -327,6 +327,34 @@ export const CODEX = {
     '← for agents · ? for shortcuts              Goal hit usage limits (/goal resume) · ⚠ 1 warning · f2 to view',
     '■ You’ve hit your usage limit. Try again at 3:03 PM.',
   ),
+  goalRests: rows(`
+• Готово             Resume paused goal?
+                     Goal: покрой orders тестами
+  Worked for 1s • 1
+• Готово           › 1. Resume goal   Mark it active and continue when idle
+                     2. Leave paused  Keep it paused; use /goal resume later
+  Worked for 1s • 1
+                     enter select · esc back
+• Готово
+
+${RULE}
+› Ask Codex to do anything
+${RULE}
+  GPT-6-Sol default · ~/project
+`),
+  outOfCredits: rows(`
+› думай 1
+
+■ Your workspace is out of credits. Ask your workspace owner to refill in order to continue.
+
+  Usage limit reached
+  Request a limit increase from your owner to continue using codex. Request increase?
+
+  1. Yes (y)
+› 2. No (default) (n)
+
+  enter select · esc back
+`),
   hooksRun: codexFrame('← for agents · ? for shortcuts', '◦ Working (7s • esc to interrupt) · Running hook'),
   queued: codexFrame(
     '← for agents · ? for shortcuts',

@@ -11,6 +11,7 @@ import {
 } from './claude.ts'
 import { codexInputEmpty, codexLastEnter, codexNetFailure, codexQueued, codexScreenStatus } from './codex.ts'
 import { genericPromptReady, screenTail } from './generic.ts'
+import { asksAboutLimit } from './limit-notice.ts'
 import { codexFailureKind, netFailureKind } from './net-failure.ts'
 import { opencodeInputEmpty, opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
 import { asksForTrust, shownQuestion } from './question.ts'
@@ -27,6 +28,7 @@ it.each([
   ['update', 'waiting'],
   ['newModel', 'waiting'],
   ['login', 'waiting'],
+  ['goalRests', 'waiting'],
   ['goalAtLimit', 'idle'],
   ['failed', 'idle'],
   ['starting', undefined],
@@ -171,6 +173,7 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(['›', '  вторая строка'], ['›', '  вторая строка'])).toBe(false)
   expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
   expect(codexInputEmpty(CODEX.choosing, CODEX.choosing)).toBeNull()
+  expect(codexInputEmpty(CODEX.goalRests, CODEX.goalRests)).toBeNull()
   // Both are dim while text is selected.
   const selected = CODEX.framed.with(-1, '  ^c copy · enter copy & follow · esc clear')
   expect(codexInputEmpty(selected, undimmed)).toBe(true)
@@ -195,6 +198,7 @@ it.each([
     CODEX.askingForTool,
     'Allow the yelto-browser MCP server to run tool "browser_navigate"? url: http://localhost:3000',
   ],
+  [CODEX.goalRests, 'Resume paused goal?'],
   [OPENCODE.asking, '△ Permission required $ ls'],
   [NEW_CLAUDE.key.rows, 'Do you want to use this API key?'],
   [CODEX.ready, ''],
@@ -240,6 +244,15 @@ it.each([
   ['asking', null],
 ] as const)('OpenCode: the box of %s is empty: %s', (screen, empty) => {
   expect(opencodeInputEmpty(OPENCODE[screen])).toBe(empty)
+})
+
+test.each([
+  [CODEX.goalRests, true],
+  [CODEX.outOfCredits, true],
+  [CODEX.goalAtLimit, false],
+  [CODEX.asking, false],
+])('after the reset of a limit Escape may close what covers the input line: %#', (rows, may) => {
+  expect(asksAboutLimit(rows)).toBe(may)
 })
 
 test('a dialog blocks typing, an input line never does', () => {
