@@ -151,7 +151,7 @@ async function checkOut(repo: string, copy: string, branch: string, start: strin
 
 /** Where the copy is to be. One of a project that was moved comes along, if the user has left it behind. */
 async function placeOf(repo: string, paneId: string, former: PaneCopy | undefined) {
-  if (!former) return { ...copyLocation(repo, paneId), links: [], hasMoved: false }
+  if (!former) return { ...copyLocation(repo, paneId), links: [], base: undefined, hasMoved: false }
   const copy = join(worktreesDirOf(repo), basename(former.copy))
   const hasMoved = !(await entryAt(copy)) && (await entryAt(former.copy)) !== undefined
   if (hasMoved) {
@@ -160,7 +160,7 @@ async function placeOf(repo: string, paneId: string, former: PaneCopy | undefine
     })
   }
   const links = former.links.map((link) => join(copy, relative(former.copy, link)))
-  return { copy, branch: former.branch, links, hasMoved }
+  return { copy, branch: former.branch, links, base: former.base, hasMoved }
 }
 
 /** A pane that had a copy before goes on in it, or on its branch when the folder is gone. */
@@ -173,7 +173,7 @@ export function createPaneCopy(
   return withGitTurn(repo, async () => {
     const place = await placeOf(repo, paneId, known)
     const { copy, branch } = place
-    const aside = (await isOfFormerHistory(repo, copy)) ? `${copy}.before-${Date.now()}` : ''
+    const aside = (await isOfFormerHistory(repo, place)) ? `${copy}.before-${Date.now()}` : ''
     if (aside) await rename(copy, aside)
     const former = aside ? undefined : known
     await reattach(repo, place, place.hasMoved)

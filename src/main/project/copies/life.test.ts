@@ -19,6 +19,7 @@ import { originOf } from '#main/base/git'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { platform } from '#shared/platform'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
+import { isOfFormerHistory } from './reattachment.ts'
 import { openProject, startCopies } from './testing.ts'
 import { moveEntry } from './working-tree.ts'
 
@@ -226,6 +227,8 @@ test('where git was begun anew a release takes back nothing that was done in the
   main.git('init', '-q', '-b', 'main')
   main.commit({ 'b.txt': 'новое' })
   expect((await app.ask('pane-a', 'start')).text).toContain('начали заново')
+  // Also where no record says from which commit the copy comes.
+  expect(await isOfFormerHistory(main.root, { copy: copy.root })).toBe(true)
 
   app.exit('pane-a')
   const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
@@ -235,6 +238,28 @@ test('where git was begun anew a release takes back nothing that was done in the
   again.write({ 'agent.txt': '' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.read('a.txt'), main.committed()]).toEqual(['правка', ['.gitignore', 'a.txt', 'agent.txt', 'b.txt']])
+})
+
+test('where the project was cloned anew after a force-push a release takes back nothing that came with it', async () => {
+  const { main, app } = await openProject()
+  main.commit({ 'friday.txt': '', 'work.txt': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'agent.txt': 'не выпущено' })
+  main.git('reset', '-q', '--soft', 'HEAD~1')
+  main.commit({ 'home.txt': 'из дома' })
+  // As from a server: without commits that no branch has.
+  main.git('clone', '-q', '--bare', '--no-local', '--single-branch', main.root, '../origin')
+  rmSync(main.root, { recursive: true, maxRetries: 5 })
+  folderAt(main.home).git('clone', '-q', 'origin', 'app')
+  expect((await app.ask('pane-a', 'start')).text).toContain('переписали')
+
+  app.exit('pane-a')
+  const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
+  const [, left = ''] = /осталась в ([^)]+)/.exec(app.notes.at(-1)!) ?? []
+  expect([again.read('home.txt'), folderAt(left).read('agent.txt')]).toEqual(['из дома', 'не выпущено'])
+  again.write({ 'more.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'friday.txt', 'home.txt', 'more.txt', 'work.txt'])
 })
 
 /** A disk of its own on nearly every Linux. */
@@ -254,19 +279,30 @@ test.runIf(![undefined, diskOf(tmpdir())].includes(diskOf(OTHER_DISK)))(
   },
 )
 
-test('after the project was cloned anew a pane goes on with its files, and releases its own work alone', async () => {
-  const { main, app } = await openProject({ 'old.txt': '' })
+test.each([
+  ['', true],
+  [', also when its record doesn’t say where the copy began', false],
+])('a pane whose project was cloned anew goes on with its files, and releases its own alone%s', async (_, isKnown) => {
+  const { main, app: former } = await openProject({ 'old.txt': '' })
   main.git('clone', '-q', '--bare', main.root, '../origin')
-  const copy = await app.launch('pane-a')
-  copy.commit({ 'b.txt': 'сохранено', 'a.txt': 'правка' })
+  const copy = await former.launch('pane-a')
+  copy.commit({ 'b.txt': 'сохранено', 'a.txt': 'ONE\ntwo\nthree\n' })
   copy.write({ 'c.txt': 'не сохранено' })
   const colleague = folderAt(`${main.home}/colleague`)
   main.git('clone', '-q', '../origin', colleague.root)
+  // As many files differ from this commit as from the one before.
+  colleague.commit({ 'a.txt': 'one\ntwo\nTHREE\n' })
   colleague.git('rm', '-q', 'old.txt')
   colleague.commit({ 'news.txt': 'коллеги' })
   colleague.git('push', '-q')
   removeFolder(main.root)
   folderAt(main.home).git('clone', '-q', 'origin', 'app')
+  const data = folderAt(join(main.home, '.data'))
+  const [record] = JSON.parse(data.read('pane-copies.json')).copies
+  const copies = [{ ...record, ...(!isKnown && { base: undefined }) }]
+  data.write({ 'pane-copies.json': JSON.stringify({ version: 1, copies }) })
+  const app = await startCopies(main.root)
+  app.running.add('pane-a')
 
   const expectOwnWork = async () => {
     const { text } = await app.ask('pane-a', 'status')
@@ -283,6 +319,7 @@ test('after the project was cloned anew a pane goes on with its files, and relea
   expect([again.root, again.git('status', '--porcelain')]).toEqual([copy.root, ' M a.txt\n?? b.txt\n?? c.txt'])
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'b.txt', 'c.txt', 'news.txt'])
+  expect(main.read('a.txt')).toBe('ONE\ntwo\nTHREE\n')
 })
 
 test('a pane without a copy says why for as long as that holds, also after a restart of the application', async () => {

@@ -58,7 +58,13 @@ async function distances(repo: string, tree: string, others: readonly string[]):
   return counts.map((text) => Number(/(\d+) file/.exec(text)?.[1] ?? 0))
 }
 
-/** The commit of the project's branch to which the copy's files are most alike. */
+const hasCommit = async (repo: string, commit: string): Promise<boolean> =>
+  (await gitLineOrEmpty(repo, ['cat-file', '-t', commit])) !== ''
+
+/**
+ * For a copy whose record doesn't say where it comes from: the commit of the project's branch to which its files are most alike.
+ * Of several the oldest, since what a later one has would count as taken out by the agent.
+ */
 async function likeliestBase(copy: string): Promise<string> {
   const past = ['log', '--no-show-signature', '--first-parent', '-n', String(MOST_COMMITS)]
   const gone = await gitList(copy, [...past, '--diff-filter=D', '--no-renames', '--name-only', '-z', '--format='])
@@ -68,15 +74,17 @@ async function likeliestBase(copy: string): Promise<string> {
   const commits = (await gitLine(copy, [...past, '--format=%H %T'])).split('\n').map((line) => line.split(' '))
   const trees = commits.map(([, tree = '']) => tree)
   const apart = await distances(copy, await gitLine(copy, ['write-tree']), trees)
-  return commits[apart.indexOf(Math.min(...apart))]?.[0] ?? 'HEAD'
+  return commits[apart.lastIndexOf(Math.min(...apart))]?.[0] ?? 'HEAD'
 }
+
+type Attached = Pick<PaneCopy, 'copy' | 'branch' | 'links' | 'base'>
 
 /**
  * Makes the files of a copy whose repository is gone a copy of the one that is there now. Call it under the write lock.
  * Its own commits went with the old repository: what they changed is loose now, and no file is touched. Where the repository
  * still has the copy's branch, missing files come back. Where it is cut off, the next call goes on.
  */
-async function adoptFiles(repo: string, copy: string, branch: string): Promise<void> {
+async function adoptFiles(repo: string, { copy, branch, base }: Attached): Promise<void> {
   const unfinished = unfinishedOf(copy)
   // Tells the next call that this one has not made the branch.
   const known = join(unfinished, 'known')
@@ -105,19 +113,18 @@ async function adoptFiles(repo: string, copy: string, branch: string): Promise<v
       missing.filter((path) => !isReplaced(path)),
     )
   } else {
-    const base = await likeliestBase(copy).catch(() => 'HEAD')
-    await runGit(copy, ['reset', '-q', base], { long: true })
+    const begun = base || (await likeliestBase(copy).catch(() => 'HEAD'))
+    await runGit(copy, ['reset', '-q', begun], { long: true })
   }
   await rm(unfinished, { recursive: true })
 }
-
-type Attached = Pick<PaneCopy, 'copy' | 'branch' | 'links'>
 
 /**
  * Joins a copy to its repository again, after the project was moved or cloned anew. Call it under the write lock.
  * `hasMoved`: the copy itself was moved just now, of which its repository doesn't know.
  */
-export async function reattach(repo: string, { copy, branch, links }: Attached, hasMoved = false): Promise<void> {
+export async function reattach(repo: string, place: Attached, hasMoved = false): Promise<void> {
+  const { copy, links } = place
   if (!(await entryAt(join(copy, '.git'))) || (!hasMoved && (await isAttached(copy)))) return
   // They led into a folder that is elsewhere now, or gone.
   for (const link of links) if (!existsSync(link) && (await entryAt(link))?.isSymbolicLink()) await unlink(link)
@@ -127,16 +134,21 @@ export async function reattach(repo: string, { copy, branch, links }: Attached, 
     repo,
     links.map((link) => relative(copy, link).replaceAll(sep, '/')),
   )
-  await adoptFiles(repo, copy, branch)
+  await adoptFiles(repo, place)
 }
 
 /**
- * The project's history was begun anew after the copy was made, as by another `git init`. Nobody can tell then what of the
- * copy's files is its agent's work: a release would take back all that was done in the project since.
+ * The commit from which the copy comes is in the project's history no more: that was begun anew, or cloned after a force-push.
+ * Nobody can tell then what of the copy's files is its agent's work: a release would take back what was done in the project
+ * since.
  */
-export async function isOfFormerHistory(repo: string, copy: string): Promise<boolean> {
+export async function isOfFormerHistory(
+  repo: string,
+  { copy, base }: Pick<PaneCopy, 'copy' | 'base'>,
+): Promise<boolean> {
   const mark = await entryAt(join(copy, '.git'))
   if (!mark || (await isAttached(copy))) return false
+  if (base) return !(await hasCommit(repo, base))
   const before = `--before=${new Date(mark.mtimeMs).toISOString()}`
   return (await gitLine(repo, ['log', '--no-show-signature', '-n', '1', before, '--format=%H'])) === ''
 }
@@ -145,7 +157,7 @@ export async function isOfFormerHistory(repo: string, copy: string): Promise<boo
 export async function isOfOtherProject({ repo, base }: PaneCopy, root: string): Promise<boolean> {
   const top = await topLevelOrNone(root).catch(() => '')
   if (!base || !top || pathKey(resolve(top)) === pathKey(repo)) return false
-  return !(await gitLineOrEmpty(top, ['cat-file', '-t', base]))
+  return !(await hasCommit(top, base))
 }
 
 /** A workspace with panes keeps its folder, so no restart finds a project that was moved. */
@@ -164,9 +176,10 @@ export async function requireAttached(paneCopy: PaneCopy): Promise<void> {
   }
   if (await isAttached(copy)) return
   await withGitTurn(repo, async () => {
-    if (await isOfFormerHistory(repo, copy)) {
+    if (await isOfFormerHistory(repo, paneCopy)) {
       throw new Error(
-        `Историю git в ${repo} начали заново, и эта копия с ней не связана. Работа цела и лежит в ${copy}. ` +
+        `Историю git в ${repo} начали заново, переписали или скачали не всю, и эта копия с ней не связана. ` +
+          `Работа цела и лежит в ${copy}. ` +
           'Скажи пользователю: после перезапуска у этой панели будет новая копия.',
       )
     }
