@@ -90,6 +90,7 @@ export const copyInstructions = async (
       : []),
     ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),
     '- Пользователю механику копий не объясняй: «выпускаю», «жду очереди», «выпущено». До выпуска в его папке и на его localhost твоей работы нет: закончив то, что он захочет там увидеть, скажи об этом одной фразой и предложи перенести. Просит только перенести — start и сразу done, без выкатки и push.',
+    '- Если в основной папке выбрали другую ветку или откатили эту, копия следует за ней: пропавшее из выпущенного не делай заново, а спроси.',
     await sharedByCopies(basename(copy), repo, copy),
   ].join('\n')
 
@@ -191,10 +192,6 @@ export interface Participant {
 /** There the folder in which git keeps a copy's index is write-protected, and the application can't be reached. */
 const IN_SANDBOX =
   '- Если песочница не даёт работать git или выпуску, запроси для этой команды выполнение вне песочницы.'
-
-/** For all but Claude Code, whose hooks tell it when it happens: `instructOfBranch`. */
-export const ON_OTHER_BRANCH =
-  '- Если в основной папке выбрали другую ветку, копия переходит на неё: пропавшее из выпущенного не делай заново, а спроси.'
 
 export const aboutServers = (names: readonly string[]): string =>
   `- MCP-серверам ${names.join(', ')} указана основная папка: её файлы и базы через них не меняй, твоей работы там нет.`

@@ -262,8 +262,7 @@ test('Codex keeps the user’s own instructions, and OpenCode is told how to rel
   const told = `в своей копии проекта ${root};`
   const heard = readFileSync(goesOn.extras.promptFiles?.plain ?? '', 'utf8')
   expect(heard).toContain(told)
-  // Our hooks tell it to Claude Code when it happens.
-  for (const text of [instructions, heard]) expect(text).toContain('выбрали другую ветку, копия переходит на неё')
+  for (const text of [instructions, heard]) expect(text).toContain('или откатили эту, копия следует за ней')
   // Others can't be told at their start.
   const untold = async (agent: string, customCommand: string) => {
     app.save([{ id: 'pane-a', title: '', agent, customCommand }])

@@ -191,11 +191,14 @@ async function releasedOf(repo: string, branch: string, commits: readonly string
   return released
 }
 
-/** Subjects of what releases have brought onto the branch and it has no more, under another name either. */
+/**
+ * Subjects of what releases have brought onto the branch up to the commit `since`, and its tip has no more, under another name
+ * either.
+ */
 export async function takenOut(
   { repo, copy }: PaneCopy,
   { branch: name, tip: branch }: BranchTip,
-  { since }: NewWork,
+  since: string,
 ): Promise<string[]> {
   const earlier = since ? await commitsBeyond(copy, since, [branch]) : { commits: [], since }
   if (earlier.commits.length === 0) return []

@@ -19,7 +19,7 @@ import {
 import { platform } from '#shared/platform'
 import { givenFiles, newFor, takeUp } from './edits.ts'
 import { instructOfBranch } from './instructions.ts'
-import { hasMore, isOnlyFound, newWork } from './new-work.ts'
+import { hasMore, isOnlyFound, newWork, takenOut } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { bringRules } from './project-changes.ts'
 import { releasableWork } from './removal.ts'
@@ -123,6 +123,9 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   if (files + commits > 0 || (loose && (await hasEditsInTheWay(paneCopy)))) return bringRules(paneCopy)
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return
+  // Once the copy has followed, nothing tells what the branch has lost.
+  const hasLost =
+    target === current && base !== tip && (await takenOut(paneCopy, { branch: current, tip }, stood)).length > 0
   // The agent is at work by now, and may have committed or gone to another branch.
   const isAsSeen = (await branchOf(copy)) === own && (await headOf(copy)) === stood
   if (!isAsSeen) return
@@ -131,7 +134,7 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   const dropReplacedRules = await keepRules(copy, base ?? tip, { branch: current, tip })
   if (target !== current || base !== tip) {
     // First: wherever this is cut off, nothing that the copy has or gets from the project must count as the agent's work.
-    Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood })
+    Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood, ...(hasLost && { lostFrom: stood }) })
     await save()
   }
   if (edits) {

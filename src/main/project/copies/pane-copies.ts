@@ -24,7 +24,6 @@ import {
   instructElsewhere,
   instructionsBesideCopies,
   instructResumed,
-  ON_OTHER_BRANCH,
   PARTICIPANTS,
   type Participant,
 } from './instructions.ts'
@@ -166,7 +165,6 @@ export class PaneCopies {
     return [
       await copyInstructions(place, leftOut, !isNamed, memory),
       ...(servers.length > 0 ? [aboutServers(servers)] : []),
-      ...(program === 'claude' ? [] : [ON_OTHER_BRANCH]),
     ].join('\n')
   }
 

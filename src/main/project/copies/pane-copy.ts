@@ -58,6 +58,11 @@ export interface PaneCopy {
   cameFrom?: string
   /** where the copy stood when it last followed the project, with no work of its own in between, and at the end where it came to */
   followed?: string[]
+  /**
+   * Where the copy stood when it followed the project to a place that lacks something released. Its agent hears of that with the
+   * next release.
+   */
+  lostFrom?: string
   /** A release puts the copy's commits on another one. */
   isReplaying?: boolean
   /** what of the main folder's loose edits the copy began without, and why */

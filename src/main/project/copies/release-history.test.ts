@@ -111,6 +111,26 @@ test('what the user took out of the history is not released again, and the agent
   expect(subjects(main)).toEqual(['хорошая', 'начало'])
 })
 
+test('an agent hears what the user took out also when he has written to it since, but not what it has brought back', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  for (const name of ['форма', 'страница']) {
+    copy.write({ [`${name}.txt`]: name })
+    copy.git('add', '-A')
+    copy.git('commit', '-q', '-m', name, LONG_AGO)
+  }
+  await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+  main.git('reset', '-q', '--hard', 'HEAD~2')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort') // comes after it
+  expect(copy.has('страница.txt')).toBe(false)
+  copy.commit({ 'форма.txt': 'форма' }, 'снова форма')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toMatch(/убрали, снова оно не выпущено: \w+ страница\. /)
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('убрали')
+})
+
 test('an agent hears also what the user took out when its files are too many to be named at once', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')

@@ -392,7 +392,7 @@ async function carryOver(
   const incoming = hasMoved ? (await lackingIn('HEAD', tip, copy)).slice(0, MOST_NAMED) : []
   const migrations = incoming.length > 0 ? await partedMigrations(copy, 'HEAD', tip) : []
   const isSameBranch = begun === target
-  const gone = hasMoved && isSameBranch ? await takenOut(paneCopy, start, work) : []
+  const gone = hasMoved && isSameBranch ? await takenOut(paneCopy, start, work.since) : []
   const stood = await headOf(copy)
   const dropReplacedRules = await keepRules(copy, work.since || tip, start)
   if (!isSameBranch) {
@@ -413,6 +413,11 @@ async function carryOver(
   if (files.length > 0) return { kind: 'conflict', files }
 
   const commit = await headOf(copy)
+  if (paneCopy.lostFrom) {
+    // The agent may have brought it back since.
+    found.takenOut.push(...(await takenOut(paneCopy, { branch: target, tip: commit }, paneCopy.lostFrom)))
+    delete paneCopy.lostFrom
+  }
   const fresh = commit !== tip
   let taken: string[] = []
   let databases: string[] = []
