@@ -444,11 +444,14 @@ async function fastForward(project: string, commit: string): Promise<void> {
 
 function requireTarget(
   { ref, head }: Awaited<ReturnType<typeof standOf>>,
-  { targetBranch, baseCommit }: MergeCandidate,
+  { targetBranch, baseCommit, sourceCommit }: MergeCandidate,
 ): void {
   if (ref !== `refs/heads/${targetBranch}`) {
-    const branch = `Задача начата для ветки ${targetBranch}.`
-    throw new Error(`Выбрана другая целевая ветка. Вернитесь в исходную ветку перед приёмкой. ${branch}`)
+    const work = `${baseCommit.slice(0, 10)}..${sourceCommit.slice(0, 10)}`
+    throw new Error(
+      'Выбрана другая целевая ветка. Вернитесь в исходную ветку перед приёмкой. ' +
+        `Задача начата для ветки ${targetBranch}. Если её заменила выбранная, перенесите коммиты задачи сюда: git cherry-pick ${work}`,
+    )
   }
   if (head !== baseCommit) {
     throw new MergeCandidateOutdatedError('Целевая ветка изменилась. Требуется новый кандидат и повторная проверка.')

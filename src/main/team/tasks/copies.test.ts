@@ -76,6 +76,15 @@ test('a task waits while another process writes to the repository', async () => 
 
 type Copy = Awaited<ReturnType<typeof taskCopy>> & { candidate: ReturnType<typeof folderAt> }
 
+test('the work of a task can be taken to the branch that has replaced its own', async () => {
+  const { project, workspace } = await taskCopy()
+  const candidate = await prepareMergeCandidate(workspace)
+  project.git('checkout', '-q', '-b', 'x')
+  const refusal = await acceptMergeCandidate(workspace, candidate).catch(String)
+  project.git(...(/git (cherry-pick \S+)$/.exec(String(refusal))?.[1]?.split(' ') ?? []))
+  expect(project.has('work.txt')).toBe(true)
+})
+
 test.each<[string, (copy: Copy) => void, string, boolean]>([
   ['the target branch moved', ({ project }) => project.commit({ 'b.txt': '' }), 'Целевая ветка изменилась', true],
   ['the result moved', ({ copy }) => copy.commit({ 'b.txt': '' }), 'Результат задачи изменился', true],
