@@ -617,6 +617,22 @@ describe('actions', () => {
     },
   )
 
+  test('who publishes a branch that was renamed on the server is not sent to make it there anew', async () => {
+    const repo = withIdentity(testRepo(A))
+    const remote = publish(repo)
+    await trustFolder(repo.root)
+    remote.git('branch', '-m', 'main', 'trunk')
+    repo.git('fetch', '-q', '--prune')
+    repo.commit({ 'b.txt': '' })
+    expect((await act(repo, { kind: 'push' })).error).toMatch(/^Ветки origin\/main на .* git branch -u origin\/ИМЯ\./)
+    repo.git('branch', '-q', '-u', 'origin/trunk')
+    expect(await act(repo, { kind: 'push' })).toEqual({ ok: true })
+    expect(remote.git('for-each-ref', '--format=%(refname) %(objectname)')).toBe(`refs/heads/trunk ${repo.head()}`)
+    // In the clone of an empty repository nothing was renamed.
+    repo.git('update-ref', '-d', 'refs/remotes/origin/trunk')
+    expect((await act(repo, { kind: 'push' })).error).toMatch(/ещё не связана/)
+  })
+
   test('a branch that follows another one of the repository is not published there', async () => {
     const repo = testRepo(A)
     await trustFolder(repo.root)

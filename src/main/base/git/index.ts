@@ -38,6 +38,7 @@ export {
   discardDirOf,
   followsOther,
   gitDirOf,
+  goneUpstream,
   headOf,
   lastCommitOf,
   originOf,

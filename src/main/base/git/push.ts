@@ -3,7 +3,7 @@ import { gitToTrust } from './obstacles.ts'
 import { settingsInForce } from './own-settings.ts'
 import { GitError } from './process.ts'
 import { placesOf } from './reflog.ts'
-import { branchOf, headOf } from './repository.ts'
+import { branchOf, goneUpstream, headOf } from './repository.ts'
 import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** The command that links a branch with a server. `own`: where the user has git publish, if he has said so. */
@@ -78,6 +78,13 @@ export async function preparePush(repo: string): Promise<Push> {
     const push = target === `refs/heads/${branch}` ? 'git push' : 'git -c push.default=upstream push'
     throw new Error(
       `Ветка связана не с remote, а прямо с адресом, обычно с форком автора pull request. Выполните в терминале: ${push}`,
+    )
+  }
+  const gone = upstream ? '' : await goneUpstream(repo, branch)
+  if (gone) {
+    throw new Error(
+      `Ветки ${gone} на сервере больше нет: её удалили или переименовали. Если переименовали, свяжите свою с новой: ` +
+        `git branch -u ${remote}/ИМЯ. Если она нужна там снова: ${await firstPush(repo, branch, own)}`,
     )
   }
   // "." is this repository: the push would move another of its branches, and reach no server.

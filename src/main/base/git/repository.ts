@@ -158,6 +158,17 @@ export async function branchOf(repo: string): Promise<string> {
 export const followsOther = async (repo: string, branch: string): Promise<boolean> =>
   (await settingsInForce(repo)).has(`branch.${branch}.merge`)
 
+/**
+ * What the branch follows on a server that has it no more, as after a renaming there: `origin/master`, say. Empty for all others.
+ * In the clone of an empty repository it was never there.
+ */
+export async function goneUpstream(repo: string, branch: string): Promise<string> {
+  const format = '--format=%(upstream:track) %(upstream:remotename) %(upstream:short)'
+  const followed = await gitLineOrEmpty(repo, ['for-each-ref', format, `refs/heads/${branch}`])
+  const [, remote = '', name = ''] = /^\[gone\] (\S+) (\S+)$/.exec(followed) ?? []
+  return name && (await gitLineOrEmpty(repo, ['for-each-ref', '--count=1', `refs/remotes/${remote}`])) ? name : ''
+}
+
 export interface BranchTip {
   branch: string
   tip: string

@@ -360,6 +360,9 @@ test('an agent hears how the user’s branch is sent: not into the one from whic
   expect((await app.ask('pane-a', 'start')).text).toContain('только pull request: открой его из копии')
   main.git('switch', '-q', '-c', 'PROJ-2', 'origin/main')
   expect((await app.ask('pane-a', 'start')).text).toContain('Ветка PROJ-2 связана с origin/main: туда')
+  main.git('update-ref', 'refs/remotes/origin/trunk', 'HEAD')
+  main.git('update-ref', '-d', 'refs/remotes/origin/main')
+  expect((await app.ask('pane-a', 'start')).text).toContain('Ветки origin/main на сервере больше нет')
 })
 
 test('who deploys an agent’s work hears what else goes live with it, and of nothing that is there already', async () => {

@@ -15,6 +15,7 @@ import {
   gitFailure,
   gitLineOrEmpty,
   gitList,
+  goneUpstream,
   hasOwnWork,
   headOf,
   howToRestoreLetters,
@@ -84,6 +85,8 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
   target: string
   /** what that branch follows on a server, if any */
   upstream: string
+  /** the same where the server has it no more */
+  goneUpstream: string
   /** subjects of earlier commits that are not there yet: who deploys takes them along */
   unsent: string[]
   /** false when the main folder had everything already */
@@ -452,6 +455,7 @@ async function carryOver(
     commit,
     target,
     upstream,
+    goneUpstream: isFollowing && !upstream ? await goneUpstream(repo, target) : '',
     unsent: upstream ? await lackingIn(upstream, tip, repo) : [],
     fresh,
     withoutHooks,

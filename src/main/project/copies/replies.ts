@@ -261,7 +261,7 @@ export function releasedReply(
 ) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
   const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
-  const { takenOut, taken, undone, edits, unsent, tags = [], migrations = [] } = released
+  const { takenOut, taken, undone, edits, unsent, goneUpstream, tags = [], migrations = [] } = released
   const cmd = releaseCommand()
   const differing = differences(repo, released, beside, failure)
   return reply(
@@ -297,6 +297,8 @@ export function releasedReply(
     `   ${whatToCheck(released, differing.length > 0)}`,
     '   Если из основной папки запущен dev-сервер, сборка в ней может его сломать: для одной проверки собирай в копии, а после сборки для выкатки скажи пользователю его перезапустить.',
     upstream && `   ${aboutPush(target, upstream)}`,
+    goneUpstream &&
+      `   Ветки ${goneUpstream} на сервере больше нет: её удалили или переименовали. Не создавай её там снова, а спроси пользователя, куда отправлять ${target}.`,
     '   Если у проекта нет отдельной выкатки или пользователь просил только перенести работу в его папку — пропусти этот шаг.',
     `2) Сразу после выкатки: ${cmd} done   (не получилось: ${cmd} done --failed "причина")`,
   )
