@@ -49,6 +49,12 @@ export async function reflogOf(repo: string, reference: string): Promise<LoggedP
   })
 }
 
+/** The user has given the branch another name, such as main for master. */
+export const wasRenamed = async (repo: string, branch: string, name: string): Promise<boolean> =>
+  (await reflogOf(repo, `refs/heads/${name}`)).some(({ said }) =>
+    said.startsWith(`Branch: renamed refs/heads/${branch} to `),
+  )
+
 /** The older places of a branch hardly ever matter. */
 const MOST_PLACES = 1000
 

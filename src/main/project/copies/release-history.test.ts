@@ -351,6 +351,17 @@ test('a release goes nowhere but to the branch that was named, and follows one t
   expect(subjects(main)).toEqual(['работа', 'начало'])
 })
 
+test('work goes to the branch that has another name since, also when that was rewritten', async () => {
+  const { main, app } = await openProject()
+  main.commit({ 'b.txt': '' }, 'черновик')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  main.git('branch', '-m', 'trunk')
+  main.git('commit', '-q', '--amend', '-m', 'готово')
+  expect((await app.ask('pane-a', 'start')).text).toContain('(ветка trunk, ')
+  expect(subjects(main)).toEqual(['работа', 'готово', 'начало'])
+})
+
 test('an agent hears how the user’s branch is sent: not into the one from which he has begun it, nor past a pull request', async () => {
   const { main, app } = await openProject()
   main.git('remote', 'add', 'origin', main.home)

@@ -34,6 +34,7 @@ import {
   runGitWithHooks,
   sayLeftOut,
   untilCommitted,
+  wasRenamed,
   whenUnlocked,
   withGitTurn,
 } from '#main/base/git'
@@ -382,7 +383,8 @@ async function carryOver(
     const isThere = await hasBranch(repo, wanted)
     const isNamed = wanted === order.branch
     // Renamed, or merged into this one and deleted.
-    const hasBecome = !isNamed && !isThere && work.since !== '' && (await isOn(repo, target, work.since))
+    const isIn = async () => work.since !== '' && (await isOn(repo, target, work.since))
+    const hasBecome = !isNamed && !isThere && ((await wasRenamed(repo, wanted, target)) || (await isIn()))
     if (!hasBecome) return { kind: 'other-branch', wanted, current: target, isNamed, isThere }
   }
   const lost = work.since && work.commits.length > 0 ? await lostLetters(copy, work.since, 'HEAD') : []

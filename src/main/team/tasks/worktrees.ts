@@ -22,11 +22,11 @@ import {
   moveTo,
   obstacleTo,
   prefixOf,
-  reflogOf,
   runGit,
   SAFE_WRITE,
   tipOf,
   topLevelOrNone,
+  wasRenamed,
   withGitTurn,
   worktreesDirOf,
 } from '#main/base/git'
@@ -310,9 +310,7 @@ export async function bringBackCopy({ root, worktree, branch }: TaskWorkspace): 
 export async function targetOf({ root, targetBranch }: Pick<TaskWorkspace, 'root' | 'targetBranch'>): Promise<string> {
   if (await tipOf(root, targetBranch)) return targetBranch
   const { branch } = await chosenBranch(root)
-  const steps = await reflogOf(root, `refs/heads/${branch}`)
-  const isIt = steps.some(({ said }) => said.startsWith(`Branch: renamed refs/heads/${targetBranch} to `))
-  return isIt ? branch : targetBranch
+  return (await wasRenamed(root, targetBranch, branch)) ? branch : targetBranch
 }
 
 /**
