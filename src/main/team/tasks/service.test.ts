@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { connect } from 'node:net'
 import { basename, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -12,9 +11,12 @@ import { pathKey, platform, writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import { goesOnByItself, type TaskRecord } from '#shared/team/tasks'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
+import { watchServers } from './commands/other-servers.ts'
 import { TaskRefusal } from './refusal.ts'
 import { type AgentTurn, NO_END, NO_VPN, taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
+
+vi.mock('./commands/other-servers.ts', { spy: true })
 
 const writesHello: AgentTurn = (copy) => {
   if (!copy.has('hello.txt')) copy.commit({ 'hello.txt': 'Привет\n' })
@@ -347,48 +349,43 @@ test('who has written in a database since reads that an accepted task has left i
 })
 
 test('a check that got its answers from a server of the user merges nothing by itself', async () => {
-  const project = taskProject({ 'server.js': 'это не программа' })
+  const project = taskProject()
   const listen = `require('http').createServer((_, r) => r.end('ok')).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`
   const own = spawn(process.execPath, ['-e', listen], { cwd: project.root })
   onTestFinished(() => void own.kill())
   const port = Number(await new Promise((resolve) => own.stdout.once('data', resolve)))
-  const ask = `fetch('http://127.0.0.1:${port}').then((r) => process.exit(r.ok ? 0 : 1))`
   const { service, reaches } = taskService(project, (copy) => copy.commit({ [basename(copy.root)]: '' }))
-  const mark = project.path('../spoken')
-  const byChance = `test -e ${mark} || { touch ${mark}; node -e "${ask}"; }`
-  const [spoken, alone, once] = [`node server.js & node -e "${ask}"`, 'true', byChance].map((command) =>
-    taskInput(project.root, { quality: quality(command, 0) }),
-  )
-  const tasks = [await service.create(spoken!), await service.create(alone!), await service.create(once!)]
-  for (const { id } of tasks) await service.start(id)
-  const doubted = await reaches(spoken!.id, 'ready')
+  const run = async (command: string) => {
+    const { id } = await service.create(taskInput(project.root, { quality: quality(command, 0) }))
+    await service.start(id)
+    return id
+  }
+  const until = (name: string) => `until test -e ${project.path(`../${name}`)}; do sleep 0.05; done`
+  const endOnceNoticed = async () => {
+    const isNoticed = async () => (await vi.mocked(watchServers).mock.results.at(-1)?.value)?.spokenTo.has(port)
+    await vi.waitUntil(isNoticed, { timeout: 60_000 })
+    project.write({ '../noticed': '' })
+  }
+  const spoken = await run(`node -e "require('net').connect(${port}, '127.0.0.1')" & ${until('noticed')}; kill $!`)
+  await endOnceNoticed()
+  const doubted = await reaches(spoken, 'ready')
   expect(doubted.candidate?.doubt).toContain(`на порту ${port} отвечал сервер`)
   expect(messages(doubted).at(-1)).toBe(doubted.candidate?.doubt)
-  await reaches(alone!.id, 'done')
-  // Somebody else has spoken to it: that doesn't happen with each check.
-  await reaches(once!.id, 'done')
 
-  const [begun, shown] = [project.path('../begun'), project.path('../shown')]
-  const slowly = `echo ${port} >> ${begun}; until test -e ${shown}; do sleep 0.05; done`
-  const beside = taskInput(project.root, { quality: quality(slowly, 0) })
-  await service.create(beside)
-  await service.start(beside.id)
+  const alone = await run(`echo ${port} >> ${project.path('../begun')}; ${until('tried')}`)
   await vi.waitUntil(() => project.has('../begun'), { timeout: 60_000 })
-  // His own page stays connected, to hear of new code, and fetches it. That is no test.
-  const page = connect(port, '127.0.0.1', () => {
-    // As a browser, it doesn't close its end.
-    const fetching = connect({ port, host: '127.0.0.1', allowHalfOpen: true }).resume()
-    onTestFinished(() => void fetching.destroy())
-    fetching.once('end', () => project.write({ '../shown': '' }))
-    fetching.write('GET / HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n')
-  })
-  onTestFinished(() => void page.destroy())
-  await reaches(beside.id, 'done')
+  // The user tries his own work meanwhile. That is no test.
+  await fetch(`http://127.0.0.1:${port}`, { headers: { connection: 'close' } }).then((answer) => answer.text())
+  project.write({ '../tried': '' })
+  await reaches(alone, 'done')
   expect(project.read('../begun')).toBe(`${port}\n`)
 
   // What the user accepts all the same is not asked about again, though the branch has moved on.
-  await service.merge(spoken!.id)
-  await reaches(spoken!.id, 'done')
+  rmSync(project.path('../noticed'))
+  vi.mocked(watchServers).mockClear()
+  await service.merge(spoken)
+  await endOnceNoticed()
+  await reaches(spoken, 'done')
 })
 
 test.each([

@@ -49,8 +49,8 @@ const RUN_AGAIN_MS = 1000
 /** For a commit of the user's, whose hooks may run all tests. Nobody waits for a task that merges by itself. */
 const COMMIT_MS = 600_000
 
-/** A program that the user's tools start anew runs for longer, and each look is at all programs of his folder. */
-const LOOK_EVERY_MS = 2000
+/** Browsers and most clients of a test keep a connection for some seconds, to use it again. */
+const LOOK_EVERY_MS = 500
 
 const COPIED_PACKAGES =
   'Установленные пакеты там те же, что в твоей копии: если нет такого, который нужен коду, установи его у себя. ' +
@@ -292,26 +292,16 @@ export class TaskValidation {
 
   private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'later' | undefined> {
     const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
-    let isRepeated = false
     for (;;) {
-      // It takes less time than the making of a candidate.
-      const servers = watchServers(project, worktreesDirOf(project))
-      const looking = setInterval(async () => (await servers).look(), LOOK_EVERY_MS)
-      const fault = await this.checkCandidate(run).finally(() => clearInterval(looking))
+      const { look, spokenTo } = await watchServers(project, worktreesDirOf(project))
+      const fault = await this.checkCandidate(run, look)
       if (fault) return fault
       const record = this.records.get(run.id)
       const { workspace, quality, autoMerge, ownerTeamId, candidate } = record
       const isAccepted = accepted !== undefined && accepted === candidate?.sourceCommit
-      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, await (await servers).spokenTo())
+      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, [...spokenTo])
       // The user has seen it already. What a role of a team has merged is checked once more, with all the rest.
       const isSettled = isAccepted || (ownerTeamId !== undefined && ownerTeamId !== run.id)
-      if (autoMerge && !isSettled && !isRepeated && ports.length > 0) {
-        // The user's own page may have spoken to it. Tests do so each time.
-        isRepeated = true
-        const again = `Проверка повторяется: на порту ${ports.join(', ')} отвечал сервер, запущенный раньше`
-        await run.save('checking', again, UNCHECKED)
-        continue
-      }
       const othersWork = workspace && candidate ? await othersWorkIn(workspace, candidate) : ''
       const doubt = doubtOf(record, ports, othersWork, await composeFileOf(record))
       const message = doubt ?? PASSED
@@ -347,7 +337,8 @@ export class TaskValidation {
     return 'outdated'
   }
 
-  private async checkCandidate(run: TaskRun): Promise<Fault | undefined> {
+  /** `look` is called with the candidate's folder, all the time while a command runs. */
+  private async checkCandidate(run: TaskRun, look: (folder: string) => unknown): Promise<Fault | undefined> {
     const record = this.records.get(run.id)
     const { root, workspace, previousWorkspaces = [], workspaceProfile: profile, quality } = record
     if (!workspace) throw new Error('Рабочая копия не создана')
@@ -388,7 +379,9 @@ export class TaskValidation {
           const end = Date.now() + quality.timeoutMs
           for (;;) {
             run.continueOrEnd()
-            const result = await this.runCommand(folder, command, quality.timeoutMs, run.signal, profile?.config.env)
+            const looking = setInterval(() => look(worktree), LOOK_EVERY_MS)
+            const running = this.runCommand(folder, command, quality.timeoutMs, run.signal, profile?.config.env)
+            const result = await running.finally(() => clearInterval(looking))
             if (result.ok || !WAITS_FOR_OTHER.test(result.output) || Date.now() > end) return result
             await pause(RUN_AGAIN_MS)
           }

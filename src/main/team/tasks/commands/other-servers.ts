@@ -1,16 +1,16 @@
 import { readdir, readFile, readlink } from 'node:fs/promises'
 import { runGit, TEXT_GREP } from '#main/base/git'
-import { isInside } from '#shared/platform'
+import { descendants, isInside, platform } from '#shared/platform'
 
 const LISTENS = '0A'
-const IS_OPEN = '01'
-/** The other end has closed it. Browsers keep theirs like that until they need another one. */
-const IS_LEFT = '08'
+/** instead of the number of a socket that no program has any more */
+const CLOSED = '0'
 
 interface Connection {
-  /** both ends, which tell it from all others */
-  id: string
-  ports: number[]
+  /** its own port, and that of the other end */
+  ports: [number, number]
+  /** The other end is on this computer too. */
+  isLocal: boolean
   state: string
   inode: string
 }
@@ -22,23 +22,39 @@ async function connections(): Promise<Connection[]> {
   return rows.flatMap((row) => {
     const [, local = '', remote = '', state = '', , , , , , inode = ''] = row.trim().split(/ +/)
     if (!inode) return []
-    const ports = [local, remote].map((end) => Number.parseInt(end.slice(end.indexOf(':') + 1), 16))
-    return [{ id: `${local} ${remote}`, ports, state, inode }]
+    const [[address, own = ''], [other, port = '']] = [local.split(':'), remote.split(':')]
+    return [{ ports: [Number.parseInt(own, 16), Number.parseInt(port, 16)], isLocal: address === other, state, inode }]
   })
 }
 
-/** The sockets of all programs that run in one of the folders. */
-async function socketsOf(folders: readonly string[]): Promise<Set<string>> {
-  const sockets = new Set<string>()
+const portsOfServers = (sockets: readonly Connection[]) =>
+  new Set(sockets.filter(({ state }) => state === LISTENS).map(({ ports: [own] }) => own))
+
+/** All programs that run in one of the folders. */
+async function programsIn(folders: readonly string[]): Promise<number[]> {
+  const found: number[] = []
   for (const pid of (await readdir('/proc').catch(() => [])).filter((name) => /^\d+$/.test(name))) {
     const folder = await readlink(`/proc/${pid}/cwd`).catch(() => '') // that of another user, or gone
-    if (!folder || !folders.some((each) => isInside(each, folder))) continue
+    if (folder && folders.some((each) => isInside(each, folder))) found.push(Number(pid))
+  }
+  return found
+}
+
+async function socketsOf(programs: Iterable<number>): Promise<Set<string>> {
+  const sockets = new Set<string>()
+  for (const pid of programs) {
     for (const name of await readdir(`/proc/${pid}/fd`).catch(() => [])) {
       const target = await readlink(`/proc/${pid}/fd/${name}`).catch(() => '')
       if (target.startsWith('socket:[')) sockets.add(target.slice('socket:['.length, -1))
     }
   }
   return sockets
+}
+
+/** Those of a test that runs in the folder. Some of its programs leave that for their own, as Cypress does. */
+async function socketsOfTest(folder: string): Promise<Set<string>> {
+  const [there, all = []] = await Promise.all([programsIn([folder]), platform.runningProcesses?.()])
+  return socketsOf(new Set(there.flatMap((pid) => [pid, ...descendants(pid, all)])))
 }
 
 /** Tests name the port that they speak to. On others there may be tools, whose clients speak to them all the time. */
@@ -58,49 +74,34 @@ export async function portsNamedIn(
 
 /**
  * A test that starts a server on a fixed port may get its answers from one that runs there already, such as the user's own of
- * the same project. Called after the test, `spokenTo` names the ports of such servers that somebody has spoken to meanwhile.
- * `copies`: the folder with the worktrees, where tests run.
+ * the same project. `copies`: the folder with the worktrees, where agents have theirs.
  */
 export async function watchServers(project: string, copies: string) {
   const before = await connections()
-  const known = new Set(before.map(({ id }) => id))
-  const sockets = before.length > 0 ? await socketsOf([project, copies]) : new Set()
-  const servers = before.filter(({ state, inode }) => state === LISTENS && sockets.has(inode))
-  const ports = new Set(servers.map((server) => server.ports[0] ?? 0))
-  const clientsOfUser = new Set<number>()
-  /** The page in the user's browser keeps its connection all the time. */
-  const lookedAt = new Set(known)
+  const sockets = before.length > 0 ? await socketsOf(await programsIn([project, copies])) : new Set()
+  const ports = portsOfServers(before.filter(({ inode }) => sockets.has(inode)))
+  const lookedAt = new Set<string>()
+  /** The ports of such servers that the test has spoken to. */
+  const spokenTo = new Set<number>()
 
   /**
-   * To be called every few seconds during the test. A desktop application that shows the page is ended and started anew whenever
-   * the user saves its code: the connections that it leaves are then like those of a test, and nobody knows any more whose they
-   * were.
+   * To be called again and again while the test runs in the folder. The user speaks to his servers too, and only of an open
+   * connection the system tells whose it is: a test that closes each of its own at once is not noticed.
    */
-  const look = async () => {
+  const look = async (folder: string) => {
     if (ports.size === 0) return
-    const isNew = ({ id, ports: [, other = 0], state }: Connection) =>
-      state === IS_OPEN && ports.has(other) && !lookedAt.has(id)
-    const clients = (await connections()).filter(isNew)
-    const ofUser = clients.length > 0 ? await socketsOf([project]) : new Set()
-    for (const { id, ports, inode } of clients) {
-      lookedAt.add(id)
-      if (ofUser.has(inode)) clientsOfUser.add(ports[0] ?? 0)
-    }
-  }
-
-  const spokenTo = async () => {
-    if (ports.size === 0) return []
-    // Those of the test have ended with it. By others the user's page hears of new code, and fetches it, in his own browser.
+    const isNew = ({ ports: [, port], isLocal, inode }: Connection) =>
+      isLocal && ports.has(port) && inode !== CLOSED && !lookedAt.has(inode)
     const now = await connections()
-    const isOfTest = ({ id, ports, state }: Connection) =>
-      !known.has(id) && ![IS_OPEN, IS_LEFT].includes(state) && !ports.some((port) => clientsOfUser.has(port))
-    const fresh = now.filter(isOfTest)
-    return [...ports].filter((port) => {
-      const hasPage = now.some(({ ports: [own], state }) => own === port && state === IS_OPEN)
-      // The server closes those of a page when they rest. A closed one stays with whoever closes it first, which for a test is
-      // mostly its own end.
-      return fresh.some(({ ports: [own, other] }) => other === port || (own === port && !hasPage))
-    })
+    const clients = now.filter(isNew)
+    if (clients.length === 0) return
+    for (const { inode } of clients) lookedAt.add(inode)
+    const sockets = await socketsOfTest(folder)
+    const ofTest = ({ inode }: Connection) => sockets.has(inode)
+    // The user may have ended his server, and the test have its own there now.
+    const own = portsOfServers(now.filter(ofTest))
+    const spoken = clients.filter(ofTest).map(({ ports: [, port] }) => port)
+    for (const port of spoken) if (!own.has(port)) spokenTo.add(port)
   }
   return { look, spokenTo }
 }
