@@ -133,7 +133,7 @@ const sayTags = (tags: readonly string[]) =>
   `Метки ${named(tags)} ты поставил в копии, и с ними на сервер ушли бы незакоммиченные правки пользователя. Не отправляй эти метки, а после «ГОТОВО» поставь их заново в основной папке на те же коммиты (git tag -f).`
 
 const sayMigrations = (folders: readonly string[]) =>
-  `И ты, и другие добавили миграции в ${named(folders)}. Если они продолжают одну и ту же, обновление базы остановится с ошибкой: до выкатки объедини их в своей копии (${HOW_TO_JOIN_MIGRATIONS}), закоммить и повтори start.`
+  `И ты, и другие добавили миграции в ${named(folders)}. Если они продолжают одну и ту же или номера чужих не меньше твоих, обновление базы остановится с ошибкой или пропустит твои: до выкатки объедини их в своей копии (${HOW_TO_JOIN_MIGRATIONS}), закоммить и повтори start.`
 
 /** For a release that has not come through. The next one takes the copy for checked as it is then. */
 export const withFound = (
