@@ -293,18 +293,19 @@ test('an agent in a copy hears which servers of tools still work on the user’s
   const off = `[mcp_servers.off]\nenabled = false\nargs = ["${db}"]\n`
   const beside = `[mcp_servers.beside]\nargs = ["${main.root}-old/app.db"]\n`
   const web = `[mcp_servers.web]\ncwd = "${main.path('web')}"\n`
+  const editor = '[mcp_servers.idea]\nurl = "http://localhost:64342/stream"\n'
   const claude = {
-    mcpServers: { docs: { args: ['docs'] } },
+    mcpServers: { docs: { args: ['docs'] }, idea: { command: 'java', env: { IJ_MCP_SERVER_PORT: '64342' } } },
     projects: { [main.root]: { mcpServers: { serena: { args: [serena] } } } },
   }
   folderAt(main.home).write({
-    '.codex/config.toml': `[mcp_servers.db]\nargs = ["--db-path", "${db}"]\n${off}${beside}${web}`,
+    '.codex/config.toml': `[mcp_servers.db]\nargs = ["--db-path", "${db}"]\n${off}${beside}${web}${editor}`,
     '.claude.json': JSON.stringify(claude),
   })
   const codex = await app.launch('pane-a', { agent: 'codex' })
-  expect(codex.extras.configOverrides.join()).toContain('MCP-серверам db, web указана основная папка')
+  expect(codex.extras.configOverrides.join()).toContain('MCP-серверам db, web, idea указана основная папка')
   const { promptFiles } = (await app.launch('pane-b')).extras
-  expect(readFileSync(promptFiles?.plain ?? '', 'utf8')).toContain('MCP-серверам serena указана основная папка')
+  expect(readFileSync(promptFiles?.plain ?? '', 'utf8')).toContain('MCP-серверам idea, serena указана основная папка')
 })
 
 test('git shows none of the user’s uncommitted edits in a copy, and its agent hears where to look for them', async () => {

@@ -7,6 +7,10 @@ import { claudeEntryKey } from './claude-trust.ts'
 import { movePaths } from './contents/moved-paths.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
+/** IntelliJ and its kin, and Xcode: they work on the project that the user has open there, without being given its path. */
+const OF_EDITOR =
+  /IJ_MCP_SERVER_PORT|com\.intellij\.mcpserver|@jetbrains\/mcp-proxy|(?:localhost|127\.0\.0\.1):6434\d|"mcpbridge"/
+
 /** As the user has set Codex up. */
 export async function codexConfig(): Promise<Record<string, unknown>> {
   const config = await readFile(join(codexHome(), 'config.toml'), 'utf8').catch(() => '')
@@ -29,7 +33,7 @@ const CONFIGURED: Readonly<Record<string, (repo: string) => Promise<Record<strin
 
 /**
  * The user's servers of tools that were given the project's path, as for a database or a language server: started from the
- * copy, they still work on his own files and data.
+ * copy, they still work on his own files and data, as those of his editor do.
  */
 export async function serversOfMain({ repo, copy }: PaneCopy, program = ''): Promise<string[]> {
   const servers = (await CONFIGURED[program]?.(repo)) ?? {}
@@ -37,6 +41,7 @@ export async function serversOfMain({ repo, copy }: PaneCopy, program = ''): Pro
   return Object.keys(servers).filter((name) => {
     const { enabled, args, env, cwd } = objectOrEmpty(servers[name])
     const given = JSON.stringify([args, env, cwd])
-    return enabled !== false && move(Buffer.from(given)).toString() !== given
+    const isOfMain = OF_EDITOR.test(JSON.stringify(servers[name])) || move(Buffer.from(given)).toString() !== given
+    return enabled !== false && isOfMain
   })
 }
