@@ -50,7 +50,7 @@ export async function partedMigrations(dir: string, own: string, target: string)
 
 /** For agents. */
 export const HOW_TO_JOIN_MIGRATIONS =
-  'Alembic: alembic merge heads; Django: manage.py makemigrations --merge --noinput; если они меняют одно и то же, сначала согласуй их'
+  'Alembic: alembic merge heads; Django: manage.py makemigrations --merge --noinput; Flyway, goose, golang-migrate: переименуй свои новые, чтобы их номера были больше всех чужих; если они меняют одно и то же, сначала согласуй их'
 
 /**
  * For an agent whose work conflicts in these files. A database carries out no Drizzle migration that is older than its last one,
@@ -60,4 +60,3 @@ export const howToJoinDrizzle = (files: readonly string[]): string =>
   files.some((file) => /(?:^|\/)meta\/_journal\.json$/.test(file))
     ? 'Свою миграцию Drizzle рядом с чужими не оставляй: если она старше, база молча её пропустит. Возьми в папке meta чужие файлы, свою миграцию удали и создай заново (drizzle-kit generate), а написанное в ней вручную перенеси.'
     : ''
-  'Alembic: alembic merge heads; Django: manage.py makemigrations --merge --noinput; Flyway, goose, golang-migrate: переименуй свои новые, чтобы их номера были больше всех чужих; если они меняют одно и то же, сначала согласуй их'

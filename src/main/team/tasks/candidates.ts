@@ -163,10 +163,8 @@ export async function howToCatchUp(repo: string, candidate: MergeCandidate, begu
 async function requireJoinedMigrations(repo: string, { baseCommit, sourceCommit, targetBranch }: MergeCandidate) {
   const folders = await partedMigrations(repo, sourceCommit, baseCommit)
   if (folders.length === 0) return
-  const instruction = `Пока ты работал, в ветку ${targetBranch} тоже добавили миграции: ${named(folders)}. Если они продолжают ту же, что и твои, обновление базы остановится с ошибкой.
-${howToTakeIn(targetBranch)}, объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить. ${ANSWER_AGAIN}`
   const instruction = `Пока ты работал, в ветку ${targetBranch} тоже добавили миграции: ${named(folders)}. Если они продолжают ту же, что и твои, или их номера не меньше твоих, обновление базы остановится с ошибкой или пропустит твои.
-Влей её в свою ветку (git merge ${inShell(targetBranch)}), объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить. ${ANSWER_AGAIN}`
+${howToTakeIn(targetBranch)}, объедини миграции (${HOW_TO_JOIN_MIGRATIONS}), проверь результат и закоммить. ${ANSWER_AGAIN}`
   throw new MendableError(
     `Миграции добавили и в задаче, и в ветке ${targetBranch}: ${named(folders)}. Вместе они могут остановить обновление базы. Попросите агента влить эту ветку и объединить их, затем повторите проверку.`,
     { instruction, merges: targetBranch, onto: baseCommit },
