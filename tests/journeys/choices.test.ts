@@ -74,6 +74,12 @@ test('after each choice the next request of everything that runs goes the new wa
       page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, text] as const)
   const inPane = (paneId: string) => (text: string) =>
     page.evaluate(([id, text]) => yelto.paneSubmit(id, text), [paneId, text] as const)
+  /** The task's check fails, and then it rests. While it is checked, no message reaches it. */
+  const whenAtRest = (id: string) =>
+    until('its rest', async () => {
+      const task = await page.evaluate(async (id) => (await yelto.tasksList()).find((each) => each.id === id), id)
+      return ['queued', 'paused'].includes(task?.status ?? '') && task
+    })
   /** Each makes one request with the text, and answers or fails once it is on its way or refused. */
   const consumers: Record<string, (text: string) => Promise<unknown>> = {
     pane: inPane(claude),
@@ -81,14 +87,13 @@ test('after each choice the next request of everything that runs goes the new wa
     'pane of OpenCode': inPane(openCode),
     chat: chat(thread.id),
     'chat of a teammate': chat(teammate.id),
-    'task in the window': chat(inWindow.chatId),
+    async 'task in the window'(text) {
+      const { chatId } = await whenAtRest(inWindow.id)
+      return chat(chatId)(text)
+    },
     async 'task in the background'() {
-      const task = () => page.evaluate(async (id) => (await yelto.tasksList()).find((each) => each.id === id), apart.id)
-      // The task's check fails. Started again it would go on with that, so it is told what to do.
-      const { chatId } = await until('its rest', async () => {
-        const now = await task()
-        return ['queued', 'paused'].includes(now?.status ?? '') && now
-      })
+      // Started again it would go on with its failed check, so it is told what to do.
+      const { chatId } = await whenAtRest(apart.id)
       return chat(chatId)(`начни; выполни env > ${told}; ответь готово`)
     },
     async 'brain of the workspace'(text) {
