@@ -48,8 +48,11 @@ const KEY_FOR_TRIALS = 'debug.keystore'
 const TOLD_BY_CONTENT =
   /\.(?:[cm]?[jt]sx?|vue|svelte|py|ipynb|rb|php|go|rs|java|kt|kts|scala|cs|fs|swift|m|mm|c|cc|cpp|h|hpp|dart|ex|exs|erl|clj|lua|pl|r|jl|sh|bash|ps1|sql|proto|graphql|css|scss|less|html?|md|mdx|rst|adoc|svg|png|jpe?g|pub)$/
 
-/** What file managers, editors and iCloud add to the name of a copy: ".env copy", ".npmrc 2", "auth — копия (2).json", ".env~". */
-const MARK_OF_COPY = /(?: (?:[-—]|\(?(?:copy|копия|\d{1,2})\)?))+(?=\.[^./]*$|$)|~$/i
+/**
+ * What file managers, editors and iCloud add to the name of a copy: ".env copy", ".npmrc 2", "auth — копия (2).json", ".env~",
+ * ".env (другая копия)".
+ */
+const MARK_OF_COPY = /(?: (?:[-—]|copy|копия|\d{1,2}|\(\d{1,2}\)|\([^()/]*(?:copy|копия)[^()/]*\)))+(?=\.[^./]*$|$)|~$/i
 
 /** The name that a file had before somebody copied it: the copy holds the same secrets. */
 export const originalOf = (path: string): string => path.replace(MARK_OF_COPY, '')

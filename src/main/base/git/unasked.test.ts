@@ -55,6 +55,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     ...['Client secrets (1).pdf', 'Secret Recovery Phrase.pdf', 'credentials-prod.pdf'],
     ...['db_secretAccessKey.txt', 'secretEd25519'],
     ...['.env copy', '.env 2', '.env copy.local', '.env — копия (2)', '.env~', 'web/.npmrc copy 2', '.pgpass (копия)'],
+    ...['.npmrc (другая копия)', '.netrc (3rd copy)', 'credentials (copy 2).json'],
   ]
   const dependencies = ['node_modules/', 'node_modules 2/', 'web/node_modules/']
   const personal = [
