@@ -26,6 +26,8 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     '.env.example': 'KEY=',
     '.env copy.example': 'KEY=',
     'Secrets of power negotiating 2.pdf': '',
+    'Build 2/notes.md': '',
+    'coverage 2026/notes.md': '',
     'CLAUDE.md': 'правила',
     '.claude/skills/x/SKILL.md': '',
     'design/tokens.json': '{}',

@@ -28,8 +28,11 @@ const SEARCHED_MAX_BYTES = MB / 4
 /** No command line may be longer on Windows. */
 const MOST_NAMED = 100
 
-/** ICloud adds a number to what it takes for a second folder, as to packages that are installed anew: "node_modules 2". */
-const usualName = (name: string) => name.toLowerCase().replace(/ \d+$/, '')
+/**
+ * ICloud adds a number to what it takes for a second folder, as to packages that are installed anew: "node_modules 2". Folders like
+ * "Build 2" and "Coverage 2026" people have themselves.
+ */
+const usualName = (name: string) => name.toLowerCase().replace(/^(?!build|coverage)(.+) \d{1,2}$/, '$1')
 const DEPENDENCIES = new Set(words('node_modules .git .svn .hg .ssh .aws .vs .venv venv __pycache__ .next .cache'))
 /** What a program has put there, or git itself: often tens of thousands of files. */
 export const isDependencyFolder = (name: string): boolean => DEPENDENCIES.has(usualName(name))
