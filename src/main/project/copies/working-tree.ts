@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { createReadStream, lstatSync, renameSync, rmSync } from 'node:fs'
 import { cp, lstat, mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { changedEntries, commonDirOf, gitDirOf, looseEntries } from '#main/base/git'
+import { changedEntries, commonDirOf, gitDirOf, isDependencyFolder, looseEntries } from '#main/base/git'
 import { copyFileAtomic, moveNew, PRIVATE_FOLDER } from '#shared/platform'
+import { isEnvironment } from './contents/packages.ts'
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
@@ -123,13 +124,23 @@ export async function replaceContent(
   }
 }
 
-/** A folder is named only when a rule ignores it as a whole, not when it happens to hold nothing but ignored files. */
+/** By iCloud: "node_modules 2". Who calls an environment of Python "venv 2" has made it himself. */
+const areDoubledPackages = (folder: string) =>
+  / \d+$/.test(folder) && isDependencyFolder(basename(folder)) && !isEnvironment(folder)
+
+/**
+ * A folder is named only when a rule ignores it as a whole, not when it happens to hold nothing but ignored files. Packages that
+ * are there twice are left out: nobody needs them in a copy, or from there.
+ */
 export async function ignoredEntries(dir: string): Promise<{ folders: string[]; files: string[] }> {
   const entries = await looseEntries(dir, '--ignored=matching', '--ignore-submodules=all')
   const ignored = entries.filter(({ letters }) => letters === '!!').map(({ path }) => path)
   const isFolder = (path: string) => path.endsWith('/')
   return {
-    folders: ignored.filter(isFolder).map((path) => path.slice(0, -1)),
+    folders: ignored
+      .filter(isFolder)
+      .map((path) => path.slice(0, -1))
+      .filter((path) => !areDoubledPackages(join(dir, path))),
     files: ignored.filter((path) => !isFolder(path)),
   }
 }

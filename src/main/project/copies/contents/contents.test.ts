@@ -65,6 +65,25 @@ test('packages and data are the copy’s own; a build folder, the virtual machin
   expect(statSync(copy.path('node_modules/dep/engine.node')).nlink).toBe(2)
 })
 
+test('packages that iCloud has doubled come into no copy, and hold up none that goes', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
+  main.write({
+    'node_modules/dep/a.js': '',
+    'node_modules 2/dep/a.js': '',
+    'venv 2/pyvenv.cfg': '',
+    'Build 2/a.md': '',
+  })
+  const copy = await app.launch('pane-a')
+  expect(['node_modules', 'node_modules 2', 'venv 2', 'Build 2'].filter(copy.has)).toEqual([
+    'node_modules',
+    'venv 2',
+    'Build 2',
+  ])
+  copy.write({ 'node_modules 2/dep/b.js': '' })
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+})
+
 test.each(['compile_commands.json\n', ''])(
   'what checkers of C++ mend in a copy are its own sources, however many there are: .gitignore has %j',
   async (rules) => {
