@@ -25,7 +25,8 @@ test('packages that a program has in use under Windows are brought once it has e
 test.each([
   ['its own large programs, since there nobody replaces one that the user runs', 1000, 1],
   ['the same large programs where the disk has no room for more', 50, 2],
-])('under Windows a copy has %s', async (_, megabytes, names) => {
+  ['the same ones there also when it gets its packages back', 50, 2, true],
+])('under Windows a copy has %s', async (_, megabytes, names, isReturn = false) => {
   const { path, write } = testRepo()
   write({ 'shop/node_modules/dep/engine.node': Buffer.alloc(17_000_000), 'copy/a.txt': '' })
   pretendWindows()
@@ -36,7 +37,7 @@ test.each([
   // A fifth of it may be taken.
   vi.mocked(statfsSync).mockReturnValueOnce({ bavail: megabytes, bsize: 1_000_000 } as never)
   const trees = [{ path: 'node_modules', kind: 'packages' as const }]
-  const { brought } = await bringTrees({ repo: path('shop'), copy: path('copy'), trees }, copyFiles)
+  const { brought } = await bringTrees({ repo: path('shop'), copy: path('copy'), trees, isReturn }, copyFiles)
   expect([brought.length, statSync(path('copy/node_modules/dep/engine.node')).nlink]).toEqual([1, names])
 })
 

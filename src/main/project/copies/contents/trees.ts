@@ -166,8 +166,9 @@ class Bringer {
     rmSync(this.part, { recursive: true, force: true })
     mkdirSync(this.part)
     try {
-      const free = this.freeFor(listed)
-      this.sharesPrograms = process.platform !== 'win32' || !fitsWhole(listed, free)
+      const room = this.roomFor(listed)
+      const free = room * (this.job.isReturn ? SHARE_FOR_RETURN : SHARE_OF_FREE_SPACE)
+      this.sharesPrograms = process.platform !== 'win32' || !fitsWhole(listed, room * SHARE_OF_FREE_SPACE)
       const taken = { packages: 0, data: 0 }
       const isNeighbours = ({ path }: Tree) => Number(!isOfWorkspace(this.job.sub ?? '', path))
       // Of the workspace's own and of its neighbours' the small ones first: one that is too large must not keep out all others.
@@ -248,7 +249,7 @@ class Bringer {
     return sizeOf(kind === 'data' ? entries : entries.filter(({ stats }) => stats.size < SAME_FILE_FROM))
   }
 
-  private freeFor(listed: readonly Listed[]): number {
+  private roomFor(listed: readonly Listed[]): number {
     const files = listed.flatMap(({ entries }) => entries).filter(({ stats }) => stats.isFile())
     const [file] = files
     // What lies on another disk is written out in full.
@@ -256,7 +257,7 @@ class Bringer {
     this.hasClones = !!file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))
     if (this.hasClones) return Number.POSITIVE_INFINITY
     const { bavail, bsize } = statfsSync(this.part)
-    return bavail * bsize * (this.job.isReturn ? SHARE_FOR_RETURN : SHARE_OF_FREE_SPACE)
+    return bavail * bsize
   }
 
   private async bring(tree: Listed) {
