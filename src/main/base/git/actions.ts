@@ -48,6 +48,14 @@ async function expectFile({ repo, action }: Running, path: string, otherwise: st
   if (action.fileRevision !== (await gitFileRevision(repo, path))) throw new Error(otherwise)
 }
 
+const STARTS = /^@@ -(\d+)((?:,\d+)? \+)(\d+)/m
+
+/**
+ * Git looks for a hunk from the line on that it has on the other side. That line counts what the hunks before it add or take
+ * away, and they are not in this patch: a later block alike would be changed. `staged`: the index has the new side.
+ */
+const aimed = (patch: string, staged: boolean) => patch.replace(STARTS, staged ? '@@ -$3$2$3' : '@@ -$1$2$1')
+
 async function moveHunk(running: Running, staged: boolean) {
   const { repo, revision, action } = running
   const path = pathIn(repo, action.path)
@@ -55,11 +63,12 @@ async function moveHunk(running: Running, staged: boolean) {
   const hunk = gitHunkPatches(await textDiff(repo, path, staged)).find(({ id }) => id === action.hunkId)
   if (!hunk) throw new Error('Фрагмент изменился или требует действия над всем файлом. Обновите diff.')
   const apply = ['apply', '--cached', '--whitespace=nowarn', ...(staged ? ['--reverse'] : [])]
-  await runGit(repo, [...apply, '--check'], { input: hunk.patch })
+  const input = aimed(hunk.patch, staged)
+  await runGit(repo, [...apply, '--check'], { input })
   const moved = 'Изменения появились во время операции. Обновите diff.'
   if ((await gitRevision(repo)) !== revision) throw new Error(moved)
   await expectFile(running, path, moved)
-  await runGit(repo, apply, { input: hunk.patch })
+  await runGit(repo, apply, { input })
 }
 
 async function pathsOf({ repo, action: { paths } }: Running): Promise<string[]> {

@@ -253,6 +253,24 @@ describe('hunks', () => {
     expect(repo.git('status', '--porcelain')).toBe(' M a.txt')
   })
 
+  test('one goes into its own block and out of it again, among blocks alike that other changes have moved', async () => {
+    const field = (type: string) => `<Field>\n${'  same\n'.repeat(4)}  ${type}\n${'  same\n'.repeat(4)}</Field>\n`
+    const form = (phone: string) => ['text', phone, 'text'].map(field).join('')
+    const moved = 'import\n'.repeat(6) + form('tel')
+    const repo = testRepo({ 'a.txt': form('text') })
+    const move = async (kind: string, staged: boolean) => {
+      const { fileRevision, hunkIds } = await diffOf(repo, 'a.txt', staged)
+      await act(repo, { kind, path: 'a.txt', fileRevision, hunkId: hunkIds?.[1] })
+      return `${repo.git('show', ':a.txt')}\n`
+    }
+    repo.write({ 'a.txt': moved })
+    expect(await move('stage-hunk', false)).toBe(form('tel'))
+    repo.commit({ 'a.txt': moved })
+    repo.write({ 'a.txt': form('text') })
+    repo.git('add', 'a.txt')
+    expect(await move('unstage-hunk', true)).toBe(form('tel'))
+  })
+
   test.each<[string, string, string | Buffer, object]>([
     ['Windows-1251 text', 'a.txt', Buffer.from([0xef, 0xf0, 0xe8, 10]), { diffRevision: expect.any(String) }],
     ['binary content', 'a.txt', Buffer.from([0, 1]), { binary: true }],
