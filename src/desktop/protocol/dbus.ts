@@ -124,36 +124,27 @@ export async function connectBus(path: string | undefined): Promise<Bus> {
     }
   })
 
-  const call: Bus['call'] = ({ to, path: object, method, signature = '', values = [], timeoutMs = CALL_TIMEOUT_MS }) =>
-    new Promise((resolve, reject) => {
-      const id = ++serial
-      const dot = method.lastIndexOf('.')
-      const fields: [number, Variant][] = [
-        [PATH, ['o', object]],
-        [INTERFACE, ['s', method.slice(0, dot)]],
-        [MEMBER, ['s', method.slice(dot + 1)]],
-        [DESTINATION, ['s', to]],
-      ]
-      if (signature) fields.push([SIGNATURE, ['g', signature]])
-      const body = encode(signature, values)
-      const header = encode('yyyyuua(yv)', ['l'.charCodeAt(0), METHOD_CALL, 0, 1, body.length, id, fields])
-      const padding = Buffer.alloc((8 - (header.length % 8)) % 8)
-      const timer = setTimeout(() => {
-        calls.delete(id)
-        reject(new Error(`${method}: no answer`))
-      }, timeoutMs)
-      calls.set(id, {
-        resolve(answer) {
-          clearTimeout(timer)
-          resolve(answer)
-        },
-        reject(error) {
-          clearTimeout(timer)
-          reject(error)
-        },
-      })
-      socket.write(Buffer.concat([header, padding, body]))
+  const call: Bus['call'] = async (request) => {
+    const { to, path: object, method, signature = '', values = [], timeoutMs = CALL_TIMEOUT_MS } = request
+    const id = ++serial
+    const dot = method.lastIndexOf('.')
+    const fields: [number, Variant][] = [
+      [PATH, ['o', object]],
+      [INTERFACE, ['s', method.slice(0, dot)]],
+      [MEMBER, ['s', method.slice(dot + 1)]],
+      [DESTINATION, ['s', to]],
+    ]
+    if (signature) fields.push([SIGNATURE, ['g', signature]])
+    const body = encode(signature, values)
+    const header = encode('yyyyuua(yv)', ['l'.charCodeAt(0), METHOD_CALL, 0, 1, body.length, id, fields])
+    const padding = Buffer.alloc((8 - (header.length % 8)) % 8)
+    const answer = new Promise<unknown[]>((resolve, reject) => calls.set(id, { resolve, reject }))
+    socket.write(Buffer.concat([header, padding, body]))
+    return withDeadline(answer, timeoutMs, () => {
+      calls.delete(id)
+      throw new Error(`${method}: no answer`)
     })
+  }
 
   const greeting = new Promise<void>((resolve, reject) => {
     socket.once('error', reject)

@@ -49,13 +49,24 @@ async function fetchKey(bus: Bus, newKey: Buffer): Promise<Buffer> {
     const [, prompt] = await service('Unlock', 'ao', [objects])
     await settlePrompt(bus, prompt as string)
   }
+  const createdAt = async (item: string) => {
+    const method = 'org.freedesktop.DBus.Properties.Get'
+    const values = ['org.freedesktop.Secret.Item', 'Created']
+    const [created] = await bus.call({ to: SERVICE, path: item, method, signature: 'ss', values })
+    return Number(created)
+  }
   /** Two profiles that started together may both have made a key: all take the oldest. */
   const findItem = async () => {
-    const [open, locked] = (await service('SearchItems', 'a{ss}', [ATTRIBUTES])) as [string[], string[]]
-    const byAge = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true })
-    const [item] = [...open, ...locked].sort(byAge)
-    if (item && locked.includes(item)) await unlock([item])
-    return item
+    // KeePassXC answers when the user has typed the password that it asks for.
+    const found = await service('SearchItems', 'a{ss}', [ATTRIBUTES], Number.POSITIVE_INFINITY)
+    const [open, locked] = found as [string[], string[]]
+    if (locked.length > 0) await unlock(locked)
+    const items = [...open, ...locked]
+    if (items.length < 2) return items[0]
+    const dated = await Promise.all(items.map(async (item) => ({ item, created: await createdAt(item) })))
+    // Made in the same second, they are told apart by their names, which some services number.
+    const byName = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true })
+    return dated.sort((a, b) => a.created - b.created || byName(a.item, b.item))[0]!.item
   }
   const read = async (item: string) => {
     const method = 'org.freedesktop.Secret.Item.GetSecret'
@@ -74,6 +85,9 @@ async function fetchKey(bus: Bus, newKey: Buffer): Promise<Buffer> {
   if (known) return read(known)
   const collection = await defaultCollection()
   await unlock([collection])
+  // Not every service finds what is locked.
+  const opened = await findItem()
+  if (opened) return read(opened)
   const properties = [
     ['org.freedesktop.Secret.Item.Label', ['s', 'YeltoCode']],
     ['org.freedesktop.Secret.Item.Attributes', ['a{ss}', ATTRIBUTES]],
