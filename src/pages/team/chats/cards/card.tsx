@@ -16,12 +16,14 @@ export interface RequestProps {
 /** The id of the chat whose cards are shown. */
 export const ChatOfCards = createContext('')
 
+/** The id of the turn to which the cards belong. */
+export const TurnOfCards = createContext('')
+
 /** What the user has begun to answer: it is there in every window, and when he comes back. */
-export function useBegun({ id, title, questions = [] }: ChatItem<'permission'>) {
+export function useBegun({ id }: ChatItem<'permission'>) {
   const chat = use(ChatOfCards)
-  // Programs count their requests anew after a restart.
-  const asked = questions.map(({ question }) => question).join(' ') || title
-  return useTypedText(`${answersIn(chat)}${id}:${asked}`)
+  // Programs count their requests anew after a restart, and then a later turn has the same ids.
+  return useTypedText(`${answersIn(chat)}${use(TurnOfCards)}:${id}`)
 }
 
 /** For a text field that opens at the end of a card: the buttons, which it pushes down, stay in view. */

@@ -5,7 +5,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { watchPointer } from '#pages/kit/ui'
 import { renderPage } from '#pages/kit/ui/testing'
-import { useChatMetas, useChatSessions } from '#pages/model/chats'
+import { forgetTyped, useChatMetas, useChatSessions } from '#pages/model/chats'
 import { stamped, thread } from '#pages/model/chats/testing'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
@@ -61,6 +61,7 @@ const type = (field: HTMLElement, value: string) => fireEvent.change(field, { ta
 
 beforeEach(() => {
   fakeBridge()
+  forgetTyped(() => true)
   vi.clearAllMocks()
 })
 
@@ -223,6 +224,17 @@ test('an answer that was begun is there when the user comes back, a secret is no
   expect(useChatSessions.getState().drafts.c).toBe('версии 17\n\nи ещё')
   await show(asked)
   expect(given()).toEqual([false, false, '', ''])
+})
+
+test('the reason of a refusal stays in its field, also when an earlier turn had the same request under the same id', async () => {
+  const allowed = { type: 'permission.resolved', requestId: 'r', by: 'human', decision: { behavior: 'allow' } } as const
+  useChatSessions.getState().setDraft('c', '')
+  await show(asks({}), allowed, END, { ...START, turnId: 'next' }, asks({ turnId: 'next' }))
+  press('Отклонить…')
+  type(screen.getByRole('textbox'), 'сначала бэкап')
+  press('Отклонить')
+  expect(decide).toHaveBeenCalledExactlyOnceWith('r', { behavior: 'deny', message: 'сначала бэкап' })
+  expect(useChatSessions.getState().drafts.c).toBeFalsy()
 })
 
 test('remarks on a plan that is approved without them wait in the input', async () => {

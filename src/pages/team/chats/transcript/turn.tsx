@@ -3,7 +3,7 @@ import { Icon } from '#pages/kit/icons'
 import { Badge, Notice, Spinner } from '#pages/kit/ui'
 import { type ChatItem, type ChatTurn, INTERRUPTED } from '#shared/programs/chats'
 import { withoutRules } from '#shared/team/tasks'
-import type { Decide } from '../cards/card.tsx'
+import { type Decide, TurnOfCards } from '../cards/card.tsx'
 import { PermissionCard } from '../cards/permission-card.tsx'
 import { PlanCard } from '../cards/plan-cards.tsx'
 import { FileChip } from '../file-chip.tsx'
@@ -136,12 +136,14 @@ export const Turn = memo(function Turn({ turn, last, lastAsked, skipped, decide 
   return (
     <article className="chat-turn">
       {skipped === 0 && <UserPart user={turn.user} />}
-      {rows.map((group, index) => {
-        const key = keyOf(group, skipped + index)
-        if (group.kind === 'tools') return <ToolsFold key={key} tools={group.items} />
-        if (repeatsError(turn, group.item)) return null
-        return <Item key={key} item={group.item} ended={turn.status !== 'working'} decide={decide} />
-      })}
+      <TurnOfCards value={turn.id}>
+        {rows.map((group, index) => {
+          const key = keyOf(group, skipped + index)
+          if (group.kind === 'tools') return <ToolsFold key={key} tools={group.items} />
+          if (repeatsError(turn, group.item)) return null
+          return <Item key={key} item={group.item} ended={turn.status !== 'working'} decide={decide} />
+        })}
+      </TurnOfCards>
       {turn.finalText && addsToItems(turn) && <Markdown text={turn.finalText} />}
       <Ending turn={turn} last={last} lastAsked={lastAsked} />
     </article>
