@@ -34,6 +34,9 @@ async function isRewritten(repo: string, branch: string): Promise<boolean> {
  * branch stays out, which a merge would bring back. But git makes merges anew, without what was decided in them.
  */
 export const HOW_TO_PULL = 'git pull --rebase=merges --autostash'
+/** For an agent with a conflict: the user may well pull with a rebase, which drops what stands in no other commit than a merge. */
+export const APART_FROM_MERGE =
+  'правки в других местах закоммить отдельно: из самого слияния они пропали бы при git pull --rebase'
 const HOW_TO_MERGE = 'git pull --no-rebase --no-ff --no-edit --autostash'
 
 /** What to do about commits that only the server has. `isFetched`: git knows them already. */

@@ -714,7 +714,7 @@ test('an agent hears before it deploys that others have added migrations beside 
   expect(main.has('bot/versions/3_merge.py')).toBe(true)
 })
 
-test('an agent whose release stops at a conflict hears of the migrations that others have added too', async () => {
+test('an agent whose release stops at a conflict hears of others’ migrations, and what to keep out of the merge', async () => {
   const journal = 'db/meta/_journal.json' // of Drizzle
   const { app } = await openProject({ 'shop/models.py': 'name\n', [journal]: '[]' })
   const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
@@ -727,6 +727,7 @@ test('an agent whose release stops at a conflict hears of the migrations that ot
   expect(text).toContain('КОНФЛИКТ')
   expect(text).toContain('добавили миграции в shop/migrations. ')
   expect(text).toContain('создай заново (drizzle-kit generate)')
+  expect(text).toContain('правки в других местах закоммить отдельно')
 })
 
 test('an agent hears of the user’s new edits that came after a hook had refused its work', async () => {

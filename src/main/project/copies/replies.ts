@@ -1,6 +1,13 @@
 // What the release script prints for the agent, with the code that it exits with.
 import { join } from 'node:path'
-import { HOW_TO_JOIN_MIGRATIONS, HOW_TO_PULL, howToJoinDrizzle, sayLeftOut, shortened } from '#main/base/git'
+import {
+  APART_FROM_MERGE,
+  HOW_TO_JOIN_MIGRATIONS,
+  HOW_TO_PULL,
+  howToJoinDrizzle,
+  sayLeftOut,
+  shortened,
+} from '#main/base/git'
 import { projectText } from '#main/base/path-guards'
 import { fileFailure } from '#shared/platform'
 import { followsOther, howToFreeQueue } from '#shared/project/git'
@@ -83,6 +90,7 @@ export function conflictReply(copy: string, files: readonly string[], unmarked: 
     unmarked.length > 0 &&
       `Такие файлы git не объединяет, и в копии лежит только твоя версия: ${named(unmarked)}. Возьми версию проекта (git checkout --theirs -- файл) и внеси в неё свои изменения заново, иначе чужие пропадут.`,
     howToJoinDrizzle(files),
+    `В слияние возьми только разрешённые конфликты, а ${APART_FROM_MERGE}.`,
     `Объедини обе версии в этих файлах (сохрани и чужие правки, и свои), затем git add + git commit в копии и снова: ${releaseCommand()} start ${quoted(note)}. Очередь пока держится за тобой.`,
   )
 }

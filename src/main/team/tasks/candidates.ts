@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import {
+  APART_FROM_MERGE,
   addWorktree,
   authorIn,
   checkOutMore,
@@ -175,10 +176,7 @@ ${howToTakeIn(targetBranch)}, объедини миграции (${HOW_TO_JOIN_M
 /** `begunAt`: where the work began, if the target branch has taken that commit back. */
 const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt?: string) => {
   const { targetBranch: branch, worktree } = candidate
-  // By `git pull --rebase` the user loses without a word what stands in no other commit than a merge.
-  const end = begunAt
-    ? 'и проверь результат'
-    : 'и закоммить слияние. Потом проверь результат, а правки в других местах закоммить отдельно: из самого слияния они пропали бы при git pull --rebase'
+  const end = begunAt ? 'и проверь результат' : `и закоммить слияние. Потом проверь результат, а ${APART_FROM_MERGE}`
   const drizzle = howToJoinDrizzle(files)
   const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
 ${howToTakeIn(branch, begunAt)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${drizzle && `${drizzle} `}${ANSWER_AGAIN}`
