@@ -154,6 +154,8 @@ test.each([
   ['a free port', 'echo "Error: http://localhost:3000 is already used"; false', 'освободить этот'],
   ['a free port for Vite', 'echo "Error: Port 5173 is already in use"; false', 'освободить этот'],
   ['the database', 'echo "connect ECONNREFUSED 127.0.0.1:5432"; false', 'попроси пользователя запустить её'],
+  ['Prisma’s database', 'echo "Can\'t reach database server at localhost"; false', 'попроси пользователя запустить её'],
+  ['Docker', 'echo "Could not find a valid Docker environment."; false', 'попроси пользователя запустить её'],
   ['a Storybook of their own', 'echo "> test-storybook"; false', 'передавала его в --url'],
 ])(
   'an agent that tells the user, as ordered, that the checks lack %s is heard at once',

@@ -97,8 +97,15 @@ const HOW_TO_FREE_PORT =
   `Пусть тесты сами берут свободный порт, а если так нельзя, попроси пользователя освободить этот и закончи ответ строкой «${ASKS_USER}».`
 
 /** The user's database or Docker itself, as after a restart of his computer. Both look like a fault of the tests. */
-const IS_OFF =
-  /ECONNREFUSED|connection refused|cannot connect to the docker daemon|failed to connect to the docker API/i
+const IS_OFF = new RegExp(
+  [
+    'ECONNREFUSED|connection refused|actively refused', // the last one by Windows
+    "can't (reach|connect to) [\\w ]*server|is the server running", // Prisma, MySQL, PostgreSQL
+    'cannot connect to the docker daemon|failed to connect to the docker API|pipe/docker',
+    'valid docker environment|container runtime strategy', // Testcontainers
+  ].join('|'),
+  'i',
+)
 const HOW_TO_START_SERVICE =
   ' Если дело лишь в том, что на компьютере не запущена служба, нужная проекту (база данных, Docker), код не меняй и свою на её порту не поднимай, ' +
   `а попроси пользователя запустить её и закончи ответ строкой «${ASKS_USER}».`
