@@ -258,7 +258,7 @@ test('an agent whose check fails for what others have merged takes that in, and 
   await service.merge(id)
   expect(project.read('page.js')).toBe('findUser\n')
   const exceptions = prompts.map((prompt) => /you may merge (.+) into your own branch/.exec(prompt)?.[1])
-  expect(exceptions).toEqual([undefined, 'main', 'what the user asks for'])
+  expect(exceptions).toEqual(['what the user asks for', 'main', 'what the user asks for'])
 })
 
 test.each<[string, (copy: TestFolder) => void]>([

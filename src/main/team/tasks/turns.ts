@@ -74,7 +74,8 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const policy = isReadOnly
     ? READ_ONLY_POLICY
     : `Commit the completed task changes on this branch. Never commit credentials or .env files. Checks run on a separate merge candidate: ${quality.commands.join('; ')}.`
-  const merged = isReadOnly ? [] : [order?.merges, order?.said && 'what the user asks for'].filter(Boolean)
+  const isAsked = !order || order.said
+  const merged = isReadOnly ? [] : [order?.merges, isAsked && 'what the user asks for'].filter(Boolean)
   const mayMerge =
     merged.length > 0 ? ` Merging has one exception: you may merge ${merged.join(' and ')} into your own branch.` : ''
   const place = sub ? ` The user's workspace is its folder ${sub}; checks run there.` : ''
