@@ -1,5 +1,5 @@
 import { gitLineOrEmpty, tipOf } from '#main/base/git'
-import { isTargetRewritten, targetOf } from '#main/team/tasks'
+import { takenBack, targetOf } from '#main/team/tasks'
 import { type TaskChanges, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 
 /** `begunAt`: the commit at which the task's first copy began. */
@@ -9,8 +9,8 @@ async function openChanges(workspace: TaskWorkspace, begunAt: string): Promise<T
   const [baseCommit, sourceCommit] = await Promise.all([tipOf(root, targetBranch), tipOf(root, branch)])
   if (!baseCommit || !sourceCommit) return undefined
   // Else the user's own commit would be among them as it was before he amended it.
-  const isRewritten = await isTargetRewritten(root, { baseCommit, sourceCommit }, begunAt).catch(() => false)
-  const from = isRewritten ? begunAt : await gitLineOrEmpty(root, ['merge-base', baseCommit, sourceCommit])
+  const since = await takenBack(root, { baseCommit, sourceCommit, targetBranch }, begunAt).catch(() => undefined)
+  const from = since ?? (await gitLineOrEmpty(root, ['merge-base', baseCommit, sourceCommit]))
   return from ? { root, range: { from, to: sourceCommit }, targetBranch, accepted: false } : undefined
 }
 

@@ -24,6 +24,7 @@ import {
   looseEntries,
   lostLetters,
   partedMigrations,
+  placesOf,
   recordedAt,
   removeOwnCopy,
   requireUnused,
@@ -142,10 +143,10 @@ function onOtherBranch({ current, message }: OtherBranchError, { branch }: TaskW
 
 const inShell = (branch: string) => (/^[\w./-]+$/.test(branch) ? branch : shellWord(branch))
 
-/** How the agent gets the target branch's commits. `begunAt`: where its work began, if that branch has taken the commit back. */
-const howToTakeIn = (branch: string, begunAt?: string) =>
-  begunAt
-    ? `Её историю переписали, поэтому не вливай её, а перенеси на неё только свои коммиты (git rebase --onto ${inShell(branch)} ${begunAt})`
+/** How the agent gets the target branch's commits. `since`: see `takenBack`. */
+const howToTakeIn = (branch: string, since?: string) =>
+  since
+    ? `Её историю переписали, поэтому не вливай её, а перенеси на неё только свои коммиты (git rebase --onto ${inShell(branch)} ${since})`
     : `Влей её в свою ветку (git merge ${inShell(branch)})`
 
 /**
@@ -155,9 +156,9 @@ const howToTakeIn = (branch: string, begunAt?: string) =>
 export async function howToCatchUp(repo: string, candidate: MergeCandidate, begunAt: string): Promise<string> {
   const { baseCommit, sourceCommit, targetBranch } = candidate
   if (!(await gitLine(repo, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--']))) return ''
-  const isRewritten = await isTargetRewritten(repo, candidate, begunAt)
+  const since = await takenBack(repo, candidate, begunAt)
   const news = `git log HEAD..${inShell(targetBranch)}`
-  return ` Пока ты работал, ветка ${targetBranch} изменилась. Её новых коммитов (${news}) в твоей копии нет, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, isRewritten ? begunAt : undefined)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
+  return ` Пока ты работал, ветка ${targetBranch} изменилась. Её новых коммитов (${news}) в твоей копии нет, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, since)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
 }
 
 /** Git merges them, checks without a database pass, and then the server with the new version doesn't start. */
@@ -173,13 +174,13 @@ ${howToTakeIn(targetBranch)}, объедини миграции (${HOW_TO_JOIN_M
   )
 }
 
-/** `begunAt`: where the work began, if the target branch has taken that commit back. */
-const conflictOf = (candidate: MergeCandidate, files: readonly string[], begunAt?: string) => {
+/** `since`: see `takenBack`. */
+const conflictOf = (candidate: MergeCandidate, files: readonly string[], since?: string) => {
   const { targetBranch: branch, worktree } = candidate
-  const end = begunAt ? 'и проверь результат' : `и закоммить слияние. Потом проверь результат, а ${APART_FROM_MERGE}`
+  const end = since ? 'и проверь результат' : `и закоммить слияние. Потом проверь результат, а ${APART_FROM_MERGE}`
   const drizzle = howToJoinDrizzle(files)
   const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
-${howToTakeIn(branch, begunAt)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${drizzle && `${drizzle} `}${ANSWER_AGAIN}`
+${howToTakeIn(branch, since)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${drizzle && `${drizzle} `}${ANSWER_AGAIN}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: branch, onto: candidate.baseCommit },
@@ -239,29 +240,45 @@ async function mergeInto(
   return gitFailure(unsigned)
 }
 
-/** Whether the target branch was amended, rebased or reset since the task began at this commit, and the task hasn't followed. */
-export async function isTargetRewritten(
+/**
+ * The last commit of the target branch in the task's work, if that branch was amended, rebased or reset since, and the task
+ * hasn't followed. It may have begun there (`begunAt`), or its agent has merged the branch.
+ */
+export async function takenBack(
   repo: string,
-  { baseCommit: base, sourceCommit: source }: Pick<MergeCandidate, 'baseCommit' | 'sourceCommit'>,
+  {
+    baseCommit: base,
+    sourceCommit: source,
+    targetBranch,
+  }: Pick<MergeCandidate, 'baseCommit' | 'sourceCommit' | 'targetBranch'>,
   begunAt: string,
-): Promise<boolean> {
+): Promise<string | undefined> {
   const has = async (commit: string, part: string) =>
     part === commit || !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
-  return !(await has(base, begunAt)) && (await has(source, begunAt)) && !(await has(source, base))
+  if (await has(source, base)) return undefined
+  const list = ['rev-list', '--first-parent', '--parents', source, `^${begunAt}`, '--']
+  const own = (await gitLine(repo, list)).split('\n').map((line) => line.split(' '))
+  const [first = ''] = own.at(-1) ?? []
+  const places = await placesOf(repo, targetBranch)
+  for (const [, , merged = ''] of own) {
+    // With the agent's own work in it, as after a merge by hand, that would be left out too.
+    if (places.includes(merged) && !(await has(base, merged)) && !(await has(merged, first))) return merged
+  }
+  return !(await has(base, begunAt)) && (await has(source, begunAt)) ? begunAt : undefined
 }
 
 /**
- * The task's work as one commit on the target branch. For a branch that was amended, rebased or reset since the task began:
- * a merge would bring back what was taken out of it.
+ * The task's work as one commit on the target branch. For a branch that was amended, rebased or reset: a merge
+ * would bring back what was taken out of it. `since`: see `takenBack`.
  */
 async function onlyOwnWork(
   copy: string,
   { baseCommit: base, sourceCommit: source }: MergeCandidate,
-  begunAt: string,
+  since: string,
   identity: readonly string[],
 ): Promise<string> {
   // The agent has committed nothing.
-  if (source === begunAt) return base
+  if (source === since) return base
   const commit = (tree: string, parent: string, ...message: string[]) =>
     gitLine(copy, [
       ...identity,
@@ -271,19 +288,10 @@ async function onlyOwnWork(
       parent,
       ...message.flatMap((part) => ['-m', part]),
     ])
-  // As if the branch had gone on from where the task began: so git compares both with that commit.
-  await runGit(copy, ['reset', '-q', '--soft', await commit(base, begunAt, '-')])
+  // As if the branch had gone on from there: so git compares both with that commit.
+  await runGit(copy, ['reset', '-q', '--soft', await commit(base, since, '-')])
   await mergeInto(copy, source, { identity: [...identity, '-c', 'commit.gpgSign=false'], isSigned: false })
-  const log = [
-    'log',
-    '--no-show-signature',
-    '--no-merges',
-    '--reverse',
-    '--format=%s',
-    source,
-    `^${begunAt}`,
-    `^${base}`,
-  ]
+  const log = ['log', '--no-show-signature', '--no-merges', '--reverse', '--format=%s', source, `^${since}`, `^${base}`]
   const [first = '-', ...others] = (await runGit(copy, [...log, '--'])).split('\n').filter(Boolean)
   const own = await commit('HEAD', base, first, ...(others.length > 0 ? [others.join('\n')] : []))
   await runGit(copy, [...SAFE_WRITE, 'reset', '-q', '--hard', base], { long: true })
@@ -327,13 +335,13 @@ export const prepareMergeCandidate = (
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
     await requireLetters(repo, begunAt, candidate)
-    const isRewritten = await isTargetRewritten(repo, candidate, begunAt)
-    if (!isRewritten) await requireJoinedMigrations(repo, candidate)
+    const since = await takenBack(repo, candidate, begunAt)
+    if (!since) await requireJoinedMigrations(repo, candidate)
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
       await writeFile(await ownerNoteOf(worktree), yeltoPath())
       const { identity, isSigned } = await author
-      const work = isRewritten ? await onlyOwnWork(worktree, candidate, begunAt, identity) : sourceCommit
+      const work = since ? await onlyOwnWork(worktree, candidate, since, identity) : sourceCommit
       const unsigned = await mergeInto(worktree, work, { identity, isSigned })
       // The task may have moved a submodule, and so may somebody in the project.
       for (const from of [copy, repo]) await fillSubmodules({ from, to: worktree, before: baseCommit })
@@ -343,7 +351,7 @@ export const prepareMergeCandidate = (
       if (error instanceof Conflict) {
         // The agent meets the same conflict in its copy, and would take a file that is not there for a deleted one.
         await checkOutMore(copy, error.files).catch((failure) => console.warn('[tasks] sparse checkout:', failure))
-        throw conflictOf(candidate, error.files, isRewritten ? begunAt : undefined)
+        throw conflictOf(candidate, error.files, since)
       }
       await removeOwnCopy(repo, worktree, true).catch(() => {})
       throw new Error(`Не удалось собрать кандидат слияния. ${gitFailure(error).slice(0, 300)}`)

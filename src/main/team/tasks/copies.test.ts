@@ -398,6 +398,35 @@ test('what the user has taken back while a task ran does not return with it', as
   expect([project.read('a.txt'), project.has('secret.txt')]).toEqual(['четыре\n', false])
 })
 
+test('what the user takes back once a task’s agent has merged it does not return with the task', async () => {
+  const project = taskProject({ 'a.txt': '' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const copy = folderAt(workspace.worktree)
+  copy.commit({ 'b.txt': '' }, 'работа')
+  project.commit({ 'c.txt': '', 'secret.txt': '' }, 'по ошибке')
+  copy.git('merge', '-q', '--no-edit', 'main')
+  copy.commit({ 'd.txt': '' }, 'ещё работа')
+  project.git('rm', '-q', 'secret.txt')
+  project.git('commit', '-q', '--amend', '-m', 'как надо')
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
+  expect(project.git('log', '--topo-order', '--format=%s', '--no-merges')).toBe('работа\nкак надо\nначало')
+})
+
+test('a task’s work stays whole where the user has merged the first part by hand and taken that back', async () => {
+  const project = taskProject({ 'a.txt': '' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const copy = folderAt(workspace.worktree)
+  copy.commit({ 'b.txt': '' })
+  project.git('merge', '-q', '--no-ff', '--no-edit', workspace.branch)
+  copy.commit({ 'c.txt': '' })
+  copy.git('merge', '-q', '--no-edit', 'main')
+  project.git('reset', '-q', '--hard', 'HEAD^')
+  project.commit({ 'd.txt': '' })
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
+})
+
 test('no result in which Russian letters were lost is merged, since no check notices it', async () => {
   const price = Buffer.from([0xd6, 0xe5, 0xed, 0xe0, 10])
   const project = taskProject({ 'cart.php': price })

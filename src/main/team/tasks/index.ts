@@ -1,4 +1,4 @@
-export { isTargetRewritten } from './candidates.ts'
+export { takenBack } from './candidates.ts'
 export { runQualityCommand } from './commands/command.ts'
 export { bareEnvironment } from './environment.ts'
 export { TaskRefusal } from './refusal.ts'
