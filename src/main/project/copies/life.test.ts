@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -260,6 +261,21 @@ test('where the project was cloned anew after a force-push a release takes back 
   again.write({ 'more.txt': '' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'friday.txt', 'home.txt', 'more.txt', 'work.txt'])
+})
+
+test('what was released since the last backup of the project comes back from a copy that is younger than that', async () => {
+  const { main, app } = await openProject()
+  const backup = `${main.home}/backup`
+  cpSync(main.root, backup, { recursive: true })
+  const copy = await app.launch('pane-a')
+  const later = Date.now() / 1000 + 60
+  utimesSync(copy.path('.git'), later, later)
+  copy.commit({ 'b.txt': 'выпущено' })
+  await app.ask('pane-a', 'start')
+  removeFolder(main.root)
+  renameSync(backup, main.root)
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'b.txt'])
 })
 
 /** A disk of its own on nearly every Linux. */

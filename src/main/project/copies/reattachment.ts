@@ -6,6 +6,7 @@ import {
   gitLine,
   gitLineOrEmpty,
   gitList,
+  reflogOf,
   runGit,
   runGitOnPaths,
   tipOf,
@@ -62,8 +63,8 @@ const hasCommit = async (repo: string, commit: string): Promise<boolean> =>
   (await gitLineOrEmpty(repo, ['cat-file', '-t', commit])) !== ''
 
 /**
- * For a copy whose record doesn't say where it comes from: the commit of the project's branch to which its files are most alike.
- * Of several the oldest, since what a later one has would count as taken out by the agent.
+ * For a copy whose record doesn't say where it comes from, or names a commit that was lost: the commit of the project's branch
+ * to which its files are most alike. Of several the oldest, since what a later one has would count as taken out by the agent.
  */
 async function likeliestBase(copy: string): Promise<string> {
   const past = ['log', '--no-show-signature', '--first-parent', '-n', String(MOST_COMMITS)]
@@ -113,7 +114,8 @@ async function adoptFiles(repo: string, { copy, branch, base }: Attached): Promi
       missing.filter((path) => !isReplaced(path)),
     )
   } else {
-    const begun = base || (await likeliestBase(copy).catch(() => 'HEAD'))
+    const isKnown = base && (await hasCommit(repo, base))
+    const begun = isKnown ? base : await likeliestBase(copy).catch(() => 'HEAD')
     await runGit(copy, ['reset', '-q', begun], { long: true })
   }
   await rm(unfinished, { recursive: true })
@@ -148,7 +150,12 @@ export async function isOfFormerHistory(
 ): Promise<boolean> {
   const mark = await entryAt(join(copy, '.git'))
   if (!mark || (await isAttached(copy))) return false
-  if (base) return !(await hasCommit(repo, base))
+  if (base) {
+    if (await hasCommit(repo, base)) return false
+    // A project from a backup may be older than the copy. Then that has all of it, and what was lost since.
+    const [last] = await reflogOf(repo, 'HEAD')
+    return !last || last.at >= Math.floor(mark.mtimeMs / 1000)
+  }
   const before = `--before=${new Date(mark.mtimeMs).toISOString()}`
   return (await gitLine(repo, ['log', '--no-show-signature', '-n', '1', before, '--format=%H'])) === ''
 }
