@@ -258,6 +258,8 @@ test('where the project was cloned anew after a force-push a release takes back 
   const again = await app.launch('pane-a', { cwd: copy.root, freshSession: false })
   const [, left = ''] = /осталась в ([^)]+)/.exec(app.notes.at(-1)!) ?? []
   expect([again.read('home.txt'), folderAt(left).read('agent.txt')]).toEqual(['из дома', 'не выпущено'])
+  const heard = readFileSync(again.extras.promptFiles?.plain ?? '', 'utf8')
+  expect(heard).toContain(`начатого раньше в копии нет: прежняя работа этого окна (осталась в ${left})`)
   again.write({ 'more.txt': '' })
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'friday.txt', 'home.txt', 'more.txt', 'work.txt'])
