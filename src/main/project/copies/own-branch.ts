@@ -17,7 +17,7 @@ import {
   tipOf,
 } from '#main/base/git'
 import { platform } from '#shared/platform'
-import { givenFiles, newFor, takeUp } from './edits.ts'
+import { givenFiles, isOn, newFor, takeUp } from './edits.ts'
 import { instructOfBranch } from './instructions.ts'
 import { hasMore, isOnlyFound, newWork, takenOut } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -113,7 +113,7 @@ async function hasEditsInTheWay(paneCopy: PaneCopy): Promise<boolean> {
  * down what its record says.
  */
 export async function followProject(paneCopy: PaneCopy, save: () => Promise<void>): Promise<void> {
-  const { repo, copy, cwd, branch, target, base } = paneCopy
+  const { repo, copy, cwd, branch, target, base, lastRelease } = paneCopy
   await keepToFiles(copy, branch)
   const [{ branch: current, tip }, own, stood] = await Promise.all([chosenBranch(repo), branchOf(copy), headOf(copy)])
   if (!current || !tip || !own) return
@@ -123,9 +123,10 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   if (files + commits > 0 || (loose && (await hasEditsInTheWay(paneCopy)))) return bringRules(paneCopy)
   const edits = await newFor(paneCopy, tip)
   if (edits && (await platform.computingIn?.(copy))?.length) return
-  // Once the copy has followed, nothing tells what the branch has lost.
-  const hasLost =
-    target === current && base !== tip && (await takenOut(paneCopy, { branch: current, tip }, stood)).length > 0
+  // Once the copy has followed, nothing tells what the branch has lost. The work of other panes is no concern of its agent.
+  const mayHaveLost =
+    target === current && base !== tip && lastRelease && !(await isOn(repo, current, lastRelease.commit))
+  const hasLost = mayHaveLost && (await takenOut(paneCopy, { branch: current, tip }, stood)).length > 0
   // The agent is at work by now, and may have committed or gone to another branch.
   const isAsSeen = (await branchOf(copy)) === own && (await headOf(copy)) === stood
   if (!isAsSeen) return

@@ -111,7 +111,7 @@ test('what the user took out of the history is not released again, and the agent
   expect(subjects(main)).toEqual(['хорошая', 'начало'])
 })
 
-test('an agent hears what the user took out also when he has written to it since, but not what it has brought back', async () => {
+test('an agent hears what the user took out of its work also when he has written to it since, but not what it has brought back', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   for (const name of ['форма', 'страница']) {
@@ -121,14 +121,21 @@ test('an agent hears what the user took out also when he has written to it since
   }
   await app.ask('pane-a', 'start')
   await app.ask('pane-a', 'done')
+  const other = await app.launch('pane-b')
   main.git('reset', '-q', '--hard', 'HEAD~2')
-  app.beginTurn('pane-a')
-  await app.ask('pane-a', 'abort') // comes after it
+  for (const paneId of ['pane-a', 'pane-b']) {
+    app.beginTurn(paneId)
+    await app.ask(paneId, 'abort') // comes after it
+  }
   expect(copy.has('страница.txt')).toBe(false)
   copy.commit({ 'форма.txt': 'форма' }, 'снова форма')
   const { text } = await app.ask('pane-a', 'start')
   expect(text).toMatch(/убрали, снова оно не выпущено: \w+ страница\. /)
   expect((await app.ask('pane-a', 'start')).text).not.toContain('убрали')
+  await app.ask('pane-a', 'done')
+  other.write({ 'other.txt': '' })
+  const { code, text: heard } = await app.ask('pane-b', 'start')
+  expect([code, heard]).toEqual([0, expect.not.stringContaining('убрали')])
 })
 
 test('an agent hears also what the user took out when its files are too many to be named at once', async () => {
