@@ -204,6 +204,9 @@ export async function takenOut(
   if (earlier.commits.length === 0) return []
   const released = await releasedOf(repo, name, earlier.commits)
   if (released.size === 0) return []
+  const parted = await gitLineOrEmpty(copy, ['merge-base', since, branch])
+  // Git has only the end of the branch's history, as after `git fetch --depth 1`, or that was begun anew: nobody can tell.
+  if (!parted) return []
   const present = await presentIn(copy, [branch], earlier)
   const made = await authorshipOf(copy, '--no-walk', ...earlier.commits)
   // One command of an agent may make several commits in a second: they are all amended only if the branch has as many.
@@ -213,7 +216,6 @@ export async function takenOut(
   for (const authorship of made.values()) count(authorship, -1)
   const isAmended = (commit: string) => (surplus.get(made.get(commit) ?? '') ?? -1) >= 0
   const differing = new Set(await gitList(copy, ['diff', '--name-only', '--no-renames', '-z', since, branch, '--']))
-  const parted = (await gitLineOrEmpty(copy, ['merge-base', since, branch])) || branch
   const gone: string[] = []
   for (const [at, commit] of earlier.commits.entries()) {
     // Squashed together with others, its changes are there all the same.

@@ -229,6 +229,20 @@ test('an agent hears of nothing taken out where a new lock file is too long to l
   expect([code, text]).toEqual([0, expect.not.stringContaining('убрали')])
 })
 
+test('an agent hears of nothing taken out where the user fetches only the end of the history', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'shop.js': 'price = 1\n' }, 'цены')
+  await app.ask('pane-a', 'start')
+  main.commit({ 'shop.js': 'price = 1\ntax()\n' }, 'налоги')
+  main.git('clone', '-q', '--bare', '.', '../origin')
+  main.git('fetch', '-q', '--depth=1', `file://${main.home}/origin`, 'main')
+  main.git('reset', '-q', '--hard', 'FETCH_HEAD')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect([code, text]).toEqual([0, expect.not.stringContaining('убрали')])
+})
+
 test('commits of the agent stay his own after a rebase of the user’s, whatever a tool has written anew in the copy', async () => {
   const types = (folder: string) => `/// <reference types="next" />\nimport "./${folder}/types/routes.d.ts";\n`
   const { main, app } = await openProject({ 'next-env.d.ts': types('.next') })
