@@ -450,13 +450,14 @@ async function fastForward(project: string, commit: string): Promise<void> {
 
 function requireTarget(
   { ref, head }: Awaited<ReturnType<typeof standOf>>,
-  { targetBranch, baseCommit, sourceCommit }: MergeCandidate,
+  { targetBranch, baseCommit, commit }: MergeCandidate,
 ): void {
   if (ref !== `refs/heads/${targetBranch}`) {
-    const work = `${baseCommit.slice(0, 10)}..${sourceCommit.slice(0, 10)}`
+    // As one commit: of several, git stops at the first merge.
+    const way = ` Если её заменила выбранная, перенесите работу сюда: git cherry-pick -m 1 ${commit.slice(0, 10)}`
     throw new Error(
       'Выбрана другая целевая ветка. Вернитесь в исходную ветку перед приёмкой. ' +
-        `Задача начата для ветки ${targetBranch}. Если её заменила выбранная, перенесите коммиты задачи сюда: git cherry-pick ${work}`,
+        `Задача начата для ветки ${targetBranch}.${commit === baseCommit ? '' : way}`,
     )
   }
   if (head !== baseCommit) {

@@ -77,12 +77,16 @@ test('a task waits while another process writes to the repository', async () => 
 type Copy = Awaited<ReturnType<typeof taskCopy>> & { candidate: ReturnType<typeof folderAt> }
 
 test('the work of a task can be taken to the branch that has replaced its own', async () => {
-  const { project, workspace } = await taskCopy()
+  const { project, workspace, copy } = await taskCopy()
+  project.commit({ 'b.txt': '' })
+  // As agents are told to do after a conflict.
+  copy.git('merge', '-q', '--no-edit', project.head())
+  copy.commit({ 'work.txt': 'готово\n' })
   const candidate = await prepareMergeCandidate(workspace)
-  project.git('checkout', '-q', '-b', 'x')
+  project.git('checkout', '-q', '-b', 'x', 'HEAD~1')
   const refusal = await acceptMergeCandidate(workspace, candidate).catch(String)
-  project.git(...(/git (cherry-pick \S+)$/.exec(String(refusal))?.[1]?.split(' ') ?? []))
-  expect(project.has('work.txt')).toBe(true)
+  project.git(...(/git (cherry-pick .+)$/.exec(String(refusal))?.[1]?.split(' ') ?? []))
+  expect([project.read('work.txt'), project.has('b.txt')]).toEqual(['готово\n', false])
 })
 
 test.each<[string, (copy: Copy) => void, string, boolean]>([
