@@ -83,18 +83,14 @@ export async function preparePush(repo: string): Promise<Push> {
       `Ветка связана не с remote, а прямо с адресом, обычно с форком автора pull request. Выполните в терминале: ${push}`,
     )
   }
-  const gone = upstream ? '' : await goneUpstream(repo, branch)
-  if (gone) {
-    throw new Error(
-      `Ветки ${gone} на сервере больше нет: её удалили или переименовали. Если переименовали, свяжите свою с новой: ` +
-        `git branch -u ${remote}/ИМЯ. Если она нужна там снова: ${await firstPush(repo, branch, own)}`,
-    )
-  }
   // "." is this repository: the push would move another of its branches, and reach no server.
   if (!upstream || remote === '.') {
-    throw new Error(
-      `Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией. Команда: ${await firstPush(repo, branch, own)}`,
-    )
+    const [gone, push] = [upstream ? '' : await goneUpstream(repo, branch), await firstPush(repo, branch, own)]
+    const way = gone
+      ? `Ветки ${gone} на сервере больше нет: её удалили или переименовали. Если переименовали, свяжите свою с новой: ` +
+        `git branch -u ${remote}/ИМЯ. Если она нужна там снова: ${push}`
+      : `Команда: ${push}`
+    throw new Error(`Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией. ${way}`)
   }
   if (own && own !== remote) {
     throw new Error(
