@@ -35,9 +35,9 @@ const QUEUED_KEYS = /^\s+\S+ ?\+ ?\S+ edit\b/
 const LIST_KEYS = /^\s*enter select · esc back$/
 /**
  * Asked when a conversation is resumed whose goal rests. It stands in the middle of the conversation, beside the input line,
- * and gets all keys: an Enter sets the goal going.
+ * and gets all keys: an Enter sets the goal going. Where an agent writes of these choices, neither is marked.
  */
-const GOAL_CHOICES = [/(?:^|\s)1\. Resume goal(?:\s|$)/, /(?:^|\s)2\. Leave paused(?:\s|$)/]
+const GOAL_CHOICE = /› (?:1\. Resume goal|2\. Leave paused)(?:\s|$)/
 /** Below the input line, unlike for a goal that the user has paused. */
 const GOAL_AT_LIMIT = /\bGoal hit usage limits\b/
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
@@ -83,8 +83,7 @@ function showsWork(rows: Rows): boolean {
 export const codexGoalAtLimit = (rows: Rows): boolean =>
   rows.slice(rows.findLastIndex(isPrompt) + 1).some((row) => GOAL_AT_LIMIT.test(row))
 
-export const codexAsksAboutGoal = (rows: Rows): boolean =>
-  GOAL_CHOICES.every((choice) => rows.some((row) => choice.test(row)))
+export const codexAsksAboutGoal = (rows: Rows): boolean => rows.some((row) => GOAL_CHOICE.test(row))
 
 /** A list covers the input line. At some usage limits Codex opens one by itself. */
 export const codexShowsList = (rows: Rows): boolean => LIST_KEYS.test(tailOf(rows, 1).join())

@@ -165,6 +165,11 @@ it('knows a question of Claude Code beside an empty box, whatever it asks', () =
   expect(claudeBusy(rows.map((row) => row.replace('Do you want to proceed?', 'Какой цвет?')))).toBe('waiting')
 })
 
+it('takes no answer about the choices of Codex for its question', () => {
+  const answer = ['• Codex asks:', '  1. Resume goal', '  2. Leave paused']
+  expect(codexScreenStatus([...answer, ...CODEX.framed])).toBe('idle')
+})
+
 it('tells the dim hint of Codex from a draft', () => {
   const undimmed = CODEX.framed.map((row) => row.replace(' Ask Codex to do anything', ''))
   expect(codexInputEmpty(CODEX.framed, undimmed)).toBe(true)
