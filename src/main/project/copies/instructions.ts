@@ -193,9 +193,6 @@ export interface Participant {
 const IN_SANDBOX =
   '- Если песочница не даёт работать git или выпуску, запроси для этой команды выполнение вне песочницы.'
 
-export const aboutServers = (names: readonly string[]): string =>
-  `- MCP-серверам ${names.join(', ')} указана основная папка: её файлы и базы через них не меняй и код не проверяй, твоей работы там нет.`
-
 /** Windows takes 8191 letters for a launch by a script, such as that of pnpm or Volta, and our hooks are on its line too. */
 const MOST_ON_WINDOWS = 4400
 

@@ -17,7 +17,6 @@ import { movedVariables } from './contents/moved-paths.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo, whyOfSeveral, whyShared } from './creation.ts'
 import { passAnswersToDirenv } from './direnv.ts'
 import {
-  aboutServers,
   copyInstructions,
   directInstructions,
   instructAnew,
@@ -33,7 +32,7 @@ import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy
 import { bringRules } from './project-changes.ts'
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
-import { serversOfMain } from './tool-servers.ts'
+import { aboutServers } from './tool-servers.ts'
 
 /** A closed pane's program ends within moments; one that hangs keeps its copy. */
 const PROGRAM_ENDS_MS = 5000
@@ -160,12 +159,9 @@ export class PaneCopies {
       this.deps.contents.leftOut(place),
       memoryElsewhere(place),
       knowsAuthor(place.copy),
-      serversOfMain(place, program),
+      aboutServers(place, program),
     ])
-    return [
-      await copyInstructions(place, leftOut, !isNamed, memory),
-      ...(servers.length > 0 ? [aboutServers(servers)] : []),
-    ].join('\n')
+    return [await copyInstructions(place, leftOut, !isNamed, memory), servers].filter(Boolean).join('\n')
   }
 
   /** What is done for the pane in its project's repository. */

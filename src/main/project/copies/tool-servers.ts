@@ -7,6 +7,8 @@ import { claudeEntryKey } from './claude-trust.ts'
 import { movePaths } from './contents/moved-paths.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
+type Place = Pick<PaneCopy, 'repo' | 'copy'>
+
 /** IntelliJ and its kin, and Xcode: they work on the project that the user has open there, without being given its path. */
 const OF_EDITOR =
   /IJ_MCP_SERVER_PORT|com\.intellij\.mcpserver|@jetbrains\/mcp-proxy|(?:localhost|127\.0\.0\.1):6434\d|"mcpbridge"/
@@ -35,7 +37,7 @@ const CONFIGURED: Readonly<Record<string, (repo: string) => Promise<Record<strin
  * The user's servers of tools that were given the project's path, as for a database or a language server: started from the
  * copy, they still work on his own files and data, as those of his editor do.
  */
-export async function serversOfMain({ repo, copy }: PaneCopy, program = ''): Promise<string[]> {
+async function serversOfMain({ repo, copy }: Place, program: string): Promise<string[]> {
   const servers = (await CONFIGURED[program]?.(repo)) ?? {}
   const move = movePaths(repo, copy)
   return Object.keys(servers).filter((name) => {
@@ -44,4 +46,12 @@ export async function serversOfMain({ repo, copy }: PaneCopy, program = ''): Pro
     const isOfMain = OF_EDITOR.test(JSON.stringify(servers[name])) || move(Buffer.from(given)).toString() !== given
     return enabled !== false && isOfMain
   })
+}
+
+/** What the program's agent is told of them; nothing where there are none. */
+export async function aboutServers(place: Place, program = ''): Promise<string> {
+  const names = await serversOfMain(place, program)
+  return names.length > 0
+    ? `- MCP-серверам ${names.join(', ')} указана основная папка: её файлы и базы через них не меняй и код не проверяй, твоей работы там нет.`
+    : ''
 }

@@ -154,6 +154,16 @@ test('an agent hears for which chip the user builds until its copy has that in a
   expect(await hearsIn({ sdkconfig })).toEqual([false, false])
 })
 
+test('an agent hears which of its servers of tools work on the user’s own project', async () => {
+  const project = taskProject()
+  const { service, prompts } = taskService(project, () => NO_END)
+  const idea = { url: 'http://localhost:64342/sse' }
+  folderAt(project.home).write({ '.claude.json': JSON.stringify({ mcpServers: { idea, docs: {} } }) })
+  const { id } = await service.create(taskInput(project.root, { quality }))
+  await service.start(id)
+  expect(prompts).toEqual([expect.stringContaining('\n- MCP-серверам idea указана основная папка')])
+})
+
 test('an answer stays when the next question fails', async () => {
   const project = taskProject()
   let end: object = { text: 'Ответ' }

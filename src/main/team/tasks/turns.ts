@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, gitLineOrEmpty, headOf, keepToFiles } from '#main/base/git'
 import { readOptional } from '#main/base/platform'
 import { nextTry } from '#main/base/timing'
-import { projectOf, sharedByCopies } from '#main/project/copies'
+import { aboutServers, projectOf, sharedByCopies } from '#main/project/copies'
 import { serialQueue } from '#shared/base'
 import { userMessage } from '#shared/platform'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
@@ -69,7 +69,7 @@ async function hintForChip({ worktree, sub = '' }: TaskWorkspace): Promise<strin
 
 async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch: string): Promise<string> {
   const { worktree, branch, sub, leftBySetup = [] } = workspace
-  const { id, mode, instruction, quality, order, agreed, ownerTeamId } = task
+  const { id, mode, instruction, quality, order, agreed, ownerTeamId, engine } = task
   const isReadOnly = taskIsReadOnly(mode)
   const policy = isReadOnly
     ? READ_ONLY_POLICY
@@ -86,7 +86,11 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
   const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${await hintForChip(workspace)}${begun}`
   const asking = ownerTeamId ? HOW_TO_ASK : ''
-  const shared = isReadOnly ? '' : `\n${await sharedByCopies(basename(worktree), projectOf(worktree), worktree)}`
+  const repo = projectOf(worktree)
+  const besides = isReadOnly
+    ? []
+    : [await sharedByCopies(basename(worktree), repo, worktree), await aboutServers({ repo, copy: worktree }, engine)]
+  const shared = besides.map((part) => part && `\n${part}`).join('')
   const frame = `YeltoCode task ${id}. Work only in ${worktree}, branch ${branch}. Do not change the original project, merge, push or deploy. ${policy}${mayMerge}${place}${hints}${asking}${shared}`
   const body = order?.instruction ?? [instruction, agreed].filter(Boolean).join('\n\n')
   return [TASK_MODES[mode].instruction, body, frame].join('\n\n')
