@@ -382,6 +382,10 @@ test('a check that got its answers from a server of the user merges nothing by i
   await reaches(alone, 'done')
   expect(project.read('../begun')).toBe(`${port}\n`)
 
+  // Here it may have been the test, whose own server doesn't start.
+  const unserved = await run(`node -e "require('net').createServer().listen(${port}, '127.0.0.1')" || true`)
+  expect((await reaches(unserved, 'ready')).candidate?.doubt).toContain(`на порту ${port} отвечал сервер`)
+
   // What the user accepts all the same is not asked about again, though the branch has moved on.
   rmSync(project.path('../noticed'))
   vi.mocked(watchServers).mockClear()

@@ -23,7 +23,7 @@ import {
 import { withCheckTurn } from './check-turn.ts'
 import type { runQualityCommand } from './commands/command.ts'
 import { enterOldContainer, runByCompose } from './commands/containers.ts'
-import { portsNamedIn, watchServers } from './commands/other-servers.ts'
+import { PORT_TAKEN, portsNamedIn, type WatchedServers, watchServers } from './commands/other-servers.ts'
 import { leftComputing } from './left-computing.ts'
 import { othersWorkIn } from './others-work.ts'
 import type { CopyPackages } from './packages.ts'
@@ -49,8 +49,8 @@ const RUN_AGAIN_MS = 1000
 /** For a commit of the user's, whose hooks may run all tests. Nobody waits for a task that merges by itself. */
 const COMMIT_MS = 600_000
 
-/** Browsers and most clients of a test keep a connection for some seconds, to use it again. */
-const LOOK_EVERY_MS = 500
+/** Browsers and most clients of a test keep a connection for some seconds, to use it again. Others close each at once. */
+const LOOK_EVERY_MS = 250
 
 const COPIED_PACKAGES =
   'Установленные пакеты там те же, что в твоей копии: если нет такого, который нужен коду, установи его у себя. ' +
@@ -91,7 +91,7 @@ const freshCopy = (
   'Тесты ради проверки не удаляй и не отключай: если им не хватает времени, напиши об этом.'
 
 /** Playwright itself then advises to test the server that is there. */
-const IS_TAKEN = /EADDRINUSE|address already in use|is already used|\bport (?:\d+ )?(?:is|was) already in use/i
+const IS_TAKEN = new RegExp(`${PORT_TAKEN.source}|is already used`, 'i')
 const HOW_TO_FREE_PORT =
   ' Порты там общие с пользователем. Если порт занят его сервером, не включай reuseExistingServer и подобное: проверялся бы его код. ' +
   `Пусть тесты сами берут свободный порт, а если так нельзя, попроси пользователя освободить этот и закончи ответ строкой «${ASKS_USER}».`
@@ -300,13 +300,13 @@ export class TaskValidation {
   private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'later' | undefined> {
     const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
     for (;;) {
-      const { look, spokenTo } = await watchServers(project, worktreesDirOf(project))
-      const fault = await this.checkCandidate(run, look)
+      const servers = await watchServers(project, worktreesDirOf(project))
+      const fault = await this.checkCandidate(run, servers)
       if (fault) return fault
       const record = this.records.get(run.id)
       const { workspace, quality, autoMerge, ownerTeamId, candidate } = record
       const isAccepted = accepted !== undefined && accepted === candidate?.sourceCommit
-      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, [...spokenTo])
+      const ports = await portsNamedIn(workspace?.worktree ?? '', quality.commands, [...servers.spokenTo])
       // The user has seen it already. What a role of a team has merged is checked once more, with all the rest.
       const isSettled = isAccepted || (ownerTeamId !== undefined && ownerTeamId !== run.id)
       const othersWork = workspace && candidate ? await othersWorkIn(workspace, candidate) : ''
@@ -344,8 +344,7 @@ export class TaskValidation {
     return 'outdated'
   }
 
-  /** `look` is called with the candidate's folder, all the time while a command runs. */
-  private async checkCandidate(run: TaskRun, look: (folder: string) => unknown): Promise<Fault | undefined> {
+  private async checkCandidate(run: TaskRun, servers: WatchedServers): Promise<Fault | undefined> {
     const record = this.records.get(run.id)
     const { root, workspace, previousWorkspaces = [], workspaceProfile: profile, quality } = record
     if (!workspace) throw new Error('Рабочая копия не создана')
@@ -386,9 +385,10 @@ export class TaskValidation {
           const end = Date.now() + quality.timeoutMs
           for (;;) {
             run.continueOrEnd()
-            const looking = setInterval(() => look(worktree), LOOK_EVERY_MS)
+            const looking = setInterval(() => servers.look(worktree), LOOK_EVERY_MS)
             const running = this.runCommand(folder, command, quality.timeoutMs, run.signal, profile?.config.env)
             const result = await running.finally(() => clearInterval(looking))
+            if (result.ok) await servers.lookBack(result.output)
             if (result.ok || !WAITS_FOR_OTHER.test(result.output) || Date.now() > end) return result
             await pause(RUN_AGAIN_MS)
           }

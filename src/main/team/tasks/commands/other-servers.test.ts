@@ -43,6 +43,12 @@ test.runIf(platform.id === 'linux')('only the test’s own programs speak for it
   expect(await noticed(checkout, speakTo(port))).toEqual([port])
   expect(await noticed(checkout, fromElsewhere(speakTo(port)))).toEqual([port])
 
+  const closed = await watchServers(root, copies)
+  await closed.lookBack('Email address already in use')
+  expect([...closed.spokenTo]).toEqual([])
+  await closed.lookBack(`Error: listen EADDRINUSE: address already in use 127.0.0.1:${port}`)
+  expect([...closed.spokenTo]).toEqual([port])
+
   const { look, spokenTo } = await watchServers(root, copies)
   await server.end()
   await run(checkout, serve(port))

@@ -2,6 +2,9 @@ import { readdir, readFile, readlink } from 'node:fs/promises'
 import { runGit, TEXT_GREP } from '#main/base/git'
 import { descendants, isInside, platform } from '#shared/platform'
 
+/** What a server says that finds its port taken. Tests of a sign-in say the same of an email address. */
+export const PORT_TAKEN = /EADDRINUSE|(?<!mail )address already in use|\bport (?:\d+ )?(?:is|was) already in use/i
+
 const LISTENS = '0A'
 /** instead of the number of a socket that no program has any more */
 const CLOSED = '0'
@@ -40,21 +43,19 @@ async function programsIn(folders: readonly string[]): Promise<number[]> {
   return found
 }
 
-async function socketsOf(programs: Iterable<number>): Promise<Set<string>> {
-  const sockets = new Set<string>()
-  for (const pid of programs) {
-    for (const name of await readdir(`/proc/${pid}/fd`).catch(() => [])) {
-      const target = await readlink(`/proc/${pid}/fd/${name}`).catch(() => '')
-      if (target.startsWith('socket:[')) sockets.add(target.slice('socket:['.length, -1))
-    }
-  }
-  return sockets
+async function socketsOf(programs: readonly number[]): Promise<Set<string>> {
+  const sockets = programs.map(async (pid) => {
+    const files = await readdir(`/proc/${pid}/fd`).catch(() => [])
+    const targets = files.map((name) => readlink(`/proc/${pid}/fd/${name}`).catch(() => ''))
+    return (await Promise.all(targets)).flatMap((target) => /^socket:\[(\d+)\]$/.exec(target)?.[1] ?? [])
+  })
+  return new Set((await Promise.all(sockets)).flat())
 }
 
-/** Those of a test that runs in the folder. Some of its programs leave that for their own, as Cypress does. */
-async function socketsOfTest(folder: string): Promise<Set<string>> {
+/** Those of a test that runs in the folder. Some leave that for their own, as Cypress does. */
+async function programsOfTest(folder: string): Promise<number[]> {
   const [there, all = []] = await Promise.all([programsIn([folder]), platform.runningProcesses?.()])
-  return socketsOf(new Set(there.flatMap((pid) => [pid, ...descendants(pid, all)])))
+  return [...new Set(there.flatMap((pid) => [pid, ...descendants(pid, all)]))]
 }
 
 /** Tests name the port that they speak to. On others there may be tools, whose clients speak to them all the time. */
@@ -83,25 +84,47 @@ export async function watchServers(project: string, copies: string) {
   const lookedAt = new Set<string>()
   /** The ports of such servers that the test has spoken to. */
   const spokenTo = new Set<number>()
+  /** the test's, when they were last searched for */
+  let programs: number[] = []
+  let looking: Promise<void> | undefined
 
   /**
    * To be called again and again while the test runs in the folder. The user speaks to his servers too, and only of an open
-   * connection the system tells whose it is: a test that closes each of its own at once is not noticed.
+   * connection the system tells whose it is: a test that closes each of its own at once may not be noticed.
    */
-  const look = async (folder: string) => {
-    if (ports.size === 0) return
+  const look = (folder: string) => {
+    if (ports.size > 0) looking = lookAtOnce(folder)
+    return looking
+  }
+  const lookAtOnce = async (folder: string) => {
     const isNew = ({ ports: [, port], isLocal, inode }: Connection) =>
-      isLocal && ports.has(port) && inode !== CLOSED && !lookedAt.has(inode)
+      isLocal && ports.has(port) && !spokenTo.has(port) && inode !== CLOSED && !lookedAt.has(inode)
     const now = await connections()
     const clients = now.filter(isNew)
     if (clients.length === 0) return
     for (const { inode } of clients) lookedAt.add(inode)
-    const sockets = await socketsOfTest(folder)
+    // Many a connection is over before all programs are searched.
+    const first = await socketsOf(programs)
+    programs = await programsOfTest(folder)
+    const sockets = new Set([...first, ...(await socketsOf(programs))])
     const ofTest = ({ inode }: Connection) => sockets.has(inode)
     // The user may have ended his server, and the test have its own there now.
     const own = portsOfServers(now.filter(ofTest))
     const spoken = clients.filter(ofTest).map(({ ports: [, port] }) => port)
     for (const port of spoken) if (!own.has(port)) spokenTo.add(port)
   }
-  return { look, spokenTo }
+
+  /**
+   * To be called with what the test has printed, right after its end. When its own server has found a port taken, closed
+   * connections to those of the user count too: for a minute the system still lists them.
+   */
+  const lookBack = async (output: string) => {
+    await looking
+    if (ports.size === 0 || !PORT_TAKEN.test(output)) return
+    const closed = (await connections()).filter(({ isLocal, inode }) => isLocal && inode === CLOSED)
+    for (const port of closed.flatMap((connection) => connection.ports)) if (ports.has(port)) spokenTo.add(port)
+  }
+  return { look, lookBack, spokenTo }
 }
+
+export type WatchedServers = Awaited<ReturnType<typeof watchServers>>
