@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { codexGoalAtLimit, codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
+import { codexScreenStatus, continuationFor, limitNoticeOf } from '#main/programs/harness'
 import { findCodexRollout } from '#main/programs/sessions'
 import { RESUME_GOAL } from '#shared/programs/harness'
 import { TITLE } from './model-service.ts'
@@ -319,18 +319,31 @@ test('shows a failed connection, after which the turn goes on by itself, and a u
   expect(notice).toMatchObject({ kind: 'unknown', resetsAt: expect.any(Number) })
 })
 
+const goalIsStopped = () => continuationFor('codex', panes.rows()) === RESUME_GOAL
+
+test('goes on with a goal whose turn has lost its connection', async () => {
+  await start()
+  vi.stubEnv('HTTPS_PROXY', undefined)
+  vi.stubGlobal('fetch', async () => new Response())
+  panes.model.delays.answer = 500
+  panes.model.losses.next = 1
+  await panes.submit('/goal покрой orders тестами')
+  await panes.until(goalIsStopped)
+  await panes.until(() => panes.completions().length > 2)
+})
+
 test('takes a goal up again that its limit has stopped, and asks about it at the next start', async () => {
   panes.model.accounts.usedUp.set('claude', { window: 'five_hour', resetsAt: Math.floor(Date.now() / 1000) + 3600 })
   await start()
   await panes.submit('/goal покрой orders тестами')
-  await panes.until(() => codexGoalAtLimit(panes.rows()))
+  await panes.until(goalIsStopped)
   const agentSessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
   await panes.end()
   panes.spawn({ agent: 'codex', agentSessionId, resume: true })
   await panes.until(() => panes.status() === 'waiting')
   expect(await panes.submit('Продолжай')).toEqual(refused('открыт список или диалог'))
   panes.press('\x1b')
-  await panes.until(() => codexGoalAtLimit(panes.rows()))
+  await panes.until(goalIsStopped)
 
   panes.model.accounts.usedUp.clear()
   panes.model.delays.answer = 500

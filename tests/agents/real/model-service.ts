@@ -500,6 +500,7 @@ export async function startModelService() {
   const requests: ModelRequest[] = []
   const bodies: string[] = []
   const delays = { answer: 0 }
+  const losses = { next: 0 }
   const script: { say?(body: string): string | undefined } = {}
   const served: { id: string; type?: 'vlm'; loaded_context_length?: number }[] = []
 
@@ -530,7 +531,7 @@ export async function startModelService() {
     // The answer goes on until the program is stopped.
     if (begun) return dialect.begin(response, begun, begun === 'thought' ? THOUGHT : WORDS)
     if (!questionOf(dialect, body)) await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
-    if (asked(prompt, 'упади')) return response.destroy()
+    if (asked(prompt, 'упади') || losses.next-- > 0) return response.destroy()
     const sameSoFar = requests.filter(
       ({ prompts }) => prompts.length === request.prompts.length && (prompts.at(-1) ?? '') === prompt,
     )
@@ -575,6 +576,8 @@ export async function startModelService() {
     accounts,
     /** how many ms each answer takes, whatever the prompt says */
     delays,
+    /** how many of the next answers break off */
+    losses,
     /** answers to whole requests, where what a program is told has no place for the words that steer the model */
     script,
     /** models as LM Studio lists them */

@@ -8,6 +8,7 @@ import { STOP_KEYS } from '#shared/programs/terminals'
 import { paneHarness } from './pane-harness.ts'
 import { PromptDelivery } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
+import { continuationFor } from './prompts/readiness.ts'
 import { StartStages } from './prompts/start-stages.ts'
 import { AutoContinue, type AutoContinueDeps } from './resume/auto-continue.ts'
 import type { AgentStatuses } from './status/statuses.ts'
@@ -75,13 +76,14 @@ export function createAgentControl(deps: AgentControlDeps) {
     lacksVpn: router.lacksVpn,
     onRouter: router.onRouter,
     goOnAnew,
-    async send(paneId, text) {
+    async send(paneId) {
       const typed = new AbortController()
       // The human goes on by himself. Once the text is typed, his letters come behind its Enter.
       const stopListening = terminals.on('input', (id, data, typesText) => {
         if (id === paneId && goesOnHimself(data, typesText)) typed.abort()
       })
       const { signal } = typed
+      const text = continuationFor(retried(paneId), mirror.rows(paneId) ?? [])
       const { ok } = await prompts
         .submit(paneId, text, { skipWait: true, forAgent: true, signal })
         .finally(stopListening)

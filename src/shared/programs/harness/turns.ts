@@ -7,7 +7,7 @@ export const RESUME_TEXT = 'Продолжай'
 export const RESUME_ASKING =
   'Продолжай. Если ты о чём-то меня спросил и не получил ответа, задай вопрос ещё раз, не решай сам.'
 
-/** The same for a goal of Codex that a usage limit has stopped: after any other prompt it would rest again. */
+/** The same for a goal of Codex that a usage limit or the network has stopped: after any other prompt it would rest again. */
 export const RESUME_GOAL = '/goal resume'
 
 /** What an agent program is told that takes over a conversation at a usage limit. */

@@ -1,6 +1,8 @@
+import { RESUME_GOAL, RESUME_TEXT } from '#shared/programs/harness'
 import { shellAsks, showsPicture, showsShortened } from '#shared/programs/terminals'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/claude.ts'
+import { codexGoalStopped } from '../screens/codex.ts'
 import { GENERIC_INPUT, genericAsks } from '../screens/generic.ts'
 import { PROGRAM_SCREENS, screenOf } from '../screens/programs.ts'
 import { filled, type Rows } from '../screens/rows.ts'
@@ -134,3 +136,7 @@ export const promptReady = (agent: string, rows: Rows): boolean =>
 /** The program takes a prompt now: its input line shows, and no question stands there. */
 export const continuationReady = (agent: string, rows: Rows): boolean =>
   !blockingDialog(rows.join('\n')) && promptReady(agent, rows)
+
+/** What has the program go on that a usage limit or the network has stopped. */
+export const continuationFor = (agent: string | undefined, rows: Rows): string =>
+  agent === 'codex' && codexGoalStopped(rows) ? RESUME_GOAL : RESUME_TEXT

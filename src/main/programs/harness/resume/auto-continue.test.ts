@@ -41,8 +41,7 @@ beforeEach(() => {
       calls.push(text)
       return () => void calls.pop()
     },
-    async send(_paneId, text) {
-      expect(text).toBe('Продолжай')
+    async send() {
       if (pane.deliveryMs) await new Promise((done) => setTimeout(done, pane.deliveryMs))
       if (!pane.takesPrompt) return false
       sent.push(Date.now())

@@ -40,8 +40,8 @@ export interface AutoContinueDeps {
   onRouter(paneId: string): boolean
   /** Where the user has chosen another way or login since the program's start, a new one goes on. True when it does. */
   goOnAnew(paneId: string): Promise<boolean>
-  /** Types the text and submits it; true when it was delivered. */
-  send(paneId: string, text: string): Promise<boolean>
+  /** Types what has the program go on, and submits it; true when it was delivered. */
+  send(paneId: string): Promise<boolean>
   note(paneId: string, text: string): void
   /** Tells the human also where he does not see the pane. The answer ends the call. */
   callHuman(paneId: string, text: string): () => void
@@ -251,7 +251,7 @@ export class AutoContinue {
     if (!deps.enabled()) return giveUp()
     series.sentBlind = !online
     series.sentAt = deps.clock.now()
-    const sent = await deps.send(paneId, RESUME_TEXT).catch(() => false)
+    const sent = await deps.send(paneId).catch(() => false)
     // The report of our own prompt may have come before the end of its delivery.
     const prompted = series.sentAt === undefined
     if (!prompted) series.sentAt = sent ? deps.clock.now() : undefined

@@ -1,4 +1,5 @@
 import { expect, it, test } from 'vitest'
+import { continuationFor } from '../prompts/readiness.ts'
 import { blockingDialog } from './blocking-dialog.ts'
 import {
   claudeBusy,
@@ -249,6 +250,16 @@ it.each([
   ['asking', null],
 ] as const)('OpenCode: the box of %s is empty: %s', (screen, empty) => {
   expect(opencodeInputEmpty(OPENCODE[screen])).toBe(empty)
+})
+
+test.each([
+  ['hit usage limits', '/goal resume'],
+  ['stalled', '/goal resume'],
+  // by the user
+  ['paused', 'Продолжай'],
+])('a Codex whose goal is %s goes on by %s', (how, text) => {
+  const rows = CODEX.goalAtLimit.map((row) => row.replace('hit usage limits', how))
+  expect(continuationFor('codex', rows)).toBe(text)
 })
 
 test.each([

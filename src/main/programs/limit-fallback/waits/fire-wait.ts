@@ -1,9 +1,8 @@
 import type { PaneLink } from '#main/programs/conversations'
-import { asksAboutLimit, codexGoalAtLimit, continuationReady } from '#main/programs/harness'
+import { asksAboutLimit, continuationFor, continuationReady } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatus } from '#shared/programs/harness'
-import { RESUME_GOAL, RESUME_TEXT } from '#shared/programs/harness'
 import type { ProviderAvailability } from '#shared/programs/limits'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { LimitWait, WaitOutcome } from './limit-waits.ts'
@@ -65,7 +64,7 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
     return RETRY
   }
   if (deps.statusOf(paneId) === 'working' || !continuationReady(provider, deps.rows(paneId))) return RETRY
-  const text = provider === 'codex' && codexGoalAtLimit(deps.rows(paneId)) ? RESUME_GOAL : RESUME_TEXT
+  const text = continuationFor(provider, deps.rows(paneId))
   const { ok } = await deps.submit(paneId, text, { wake: false, skipWait: true, forAgent: true, signal })
   if (!ok) return RETRY
   deps.resumed(paneId)
