@@ -1,6 +1,7 @@
 export { pidAlive } from '#shared/platform'
 export { createBackgrounds } from './backgrounds.ts'
 export * from './claude-settings.ts'
+export { codexConfig } from './codex-config.ts'
 export { configuration } from './configuration.ts'
 export * from './data-roots.ts'
 export { readForeignObject, readOptional, reviseFile, reviseForeignText, versionOf } from './foreign-file.ts'

@@ -1,32 +1,22 @@
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parse as parseToml } from 'smol-toml'
-import { CLAUDE_HOOK, claudeHome, codexHome } from '#main/base/platform'
-import { listOrEmpty, objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { CLAUDE_HOOK, claudeHome, codexConfig, codexHome, readForeignObject } from '#main/base/platform'
+import { listOrEmpty, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 
-async function fieldsOf(parse: (text: string) => unknown, ...path: string[]) {
-  try {
-    return objectOrEmpty(parse(await readFile(join(...path), 'utf8')))
-  } catch {
-    return {} // most users have none of these files, and a damaged one the agent program reports
-  }
-}
-
-const hasHooks = ({ hooks }: Record<string, unknown>): boolean =>
-  Object.values(objectOrEmpty(hooks))
+const hasHooks = (settings?: Record<string, unknown>): boolean =>
+  Object.values(objectOrEmpty(settings?.hooks))
     .flatMap((entries) => onlyObjects(entries))
     .flatMap((entry) => onlyObjects(entry.hooks))
     .some(({ command }) => !textOrEmpty(command).includes(CLAUDE_HOOK))
 
 async function ofClaude(home: string) {
-  const [settings, { plugins }] = await Promise.all([
-    fieldsOf(parsedOrNothing, home, 'settings.json'),
-    fieldsOf(parsedOrNothing, home, 'plugins/installed_plugins.json'),
+  const [settings, installed] = await Promise.all([
+    readForeignObject(join(home, 'settings.json')),
+    readForeignObject(join(home, 'plugins/installed_plugins.json')),
   ])
-  const enabled = Object.entries(objectOrEmpty(settings.enabledPlugins)).filter(([, isOn]) => isOn === true)
-  const folders = enabled.flatMap(([name]) => onlyObjects(objectOrEmpty(plugins)[name]))
+  const enabled = Object.entries(objectOrEmpty(settings?.enabledPlugins)).filter(([, isOn]) => isOn === true)
+  const folders = enabled.flatMap(([name]) => onlyObjects(objectOrEmpty(installed?.plugins)[name]))
   const startsSome = folders.some(({ installPath }) =>
     ['hooks', '.mcp.json'].some((name) => existsSync(join(textOrEmpty(installPath), name))),
   )
@@ -34,10 +24,8 @@ async function ofClaude(home: string) {
 }
 
 async function ofCodex(home: string) {
-  const [config, hooks] = await Promise.all([
-    fieldsOf(parseToml, home, 'config.toml'),
-    fieldsOf(parsedOrNothing, home, 'hooks.json'),
-  ])
+  const config = codexConfig(home)
+  const hooks = await readForeignObject(join(home, 'hooks.json'))
   const hasPlugins = onlyObjects(Object.values(objectOrEmpty(config.plugins))).some(({ enabled }) => enabled !== false)
   // The program that Codex runs after a turn, `notify`, is the older form of a hook.
   const hasNotify = listOrEmpty(config.notify).length > 0

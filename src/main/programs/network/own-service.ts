@@ -1,8 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parse } from 'smol-toml'
 import { isUntrusted } from '#main/base/http'
-import { claudeHome, codexHome, readForeignObject } from '#main/base/platform'
+import { claudeHome, codexConfig, readForeignObject } from '#main/base/platform'
 import { objectOrEmpty } from '#shared/base'
 import { isLoopbackEndpoint } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
@@ -13,8 +11,7 @@ const ADDRESSES: Record<AccountProvider, () => Promise<unknown>> = {
     return { ...process.env, ...objectOrEmpty(settings?.env) }.ANTHROPIC_BASE_URL
   },
   async codex() {
-    const text = await readFile(join(codexHome(), 'config.toml'), 'utf8')
-    const { model_provider, model_providers } = parse(text)
+    const { model_provider, model_providers } = codexConfig()
     return objectOrEmpty(objectOrEmpty(model_providers)[String(model_provider)]).base_url
   },
 }

@@ -1,6 +1,4 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { parse } from 'smol-toml'
+import { codexConfig } from '#main/base/platform'
 import { codexHome } from '#main/programs/sessions'
 import { objectOrEmpty, words } from '#shared/base'
 import type { ProgramWith } from '#shared/programs/harness'
@@ -65,23 +63,12 @@ const USERS_OWN_FEATURES = ['apps', 'hooks', 'plugins']
 
 type Env = Readonly<Record<string, string>>
 
-/** The servers of tools that the user has set up in the home that Codex gets. */
-function serversOf(env?: Env): string[] {
-  try {
-    const config = parse(readFileSync(join(codexHome(env), 'config.toml'), 'utf8'))
-    return Object.keys(objectOrEmpty(config.mcp_servers))
-  } catch {
-    // There is no such file, or Codex refuses it as well and says why.
-    return []
-  }
-}
-
 /**
  * What the user has given Codex for his own work: each answer would wait until his servers have started, and the sandbox
  * doesn't hold for their tools.
  */
 function withoutUsersOwn(env?: Env): string[] {
-  const servers = serversOf(env)
+  const servers = Object.keys(objectOrEmpty(codexConfig(codexHome(env)).mcp_servers))
   // Only in a table can a name have a dot in it, and it would take the place of all that is told of servers before it.
   const dotted = servers.filter((name) => name.includes('.')).map((name) => `${JSON.stringify(name)}={enabled=false}`)
   return [

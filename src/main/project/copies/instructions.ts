@@ -4,6 +4,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { goWorkspaceFor } from '#main/base/git'
 import {
+  codexConfig,
   commandLine,
   globalPath,
   installNodeScript,
@@ -20,7 +21,6 @@ import { passAnswerToClaude } from './claude-trust.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'
 import { sharedByCopies } from './shared-by-copies.ts'
-import { codexConfig } from './tool-servers.ts'
 
 const MOST_NAMED = 20
 
@@ -225,7 +225,7 @@ function keptForRelease(paneId: string, policy: unknown): string[] {
 
 /** Ours take the place of the user's own, so they have to hold them. */
 async function instructCodex({ options: { paneId }, extras }: Launch, text: string) {
-  const { developer_instructions, shell_environment_policy } = await codexConfig()
+  const { developer_instructions, shell_environment_policy } = codexConfig()
   const ours = `${fitting(paneId, text)}\n${IN_SANDBOX}`
   const told = [textOrEmpty(developer_instructions).trim(), ours].filter(Boolean).join('\n\n')
   extras.configOverrides.push(

@@ -1,7 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import { parse } from 'smol-toml'
-import { claudeConfigJson, codexHome, readForeignObject } from '#main/base/platform'
+import { claudeConfigJson, codexConfig, readForeignObject } from '#main/base/platform'
 import { objectOrEmpty } from '#shared/base'
 import { claudeEntryKey } from './claude-trust.ts'
 import { movePaths } from './contents/moved-paths.ts'
@@ -13,19 +10,8 @@ type Place = Pick<PaneCopy, 'repo' | 'copy'>
 const OF_EDITOR =
   /IJ_MCP_SERVER_PORT|com\.intellij\.mcpserver|@jetbrains\/mcp-proxy|(?:localhost|127\.0\.0\.1):6434\d|"mcpbridge"/
 
-/** As the user has set Codex up. */
-export async function codexConfig(): Promise<Record<string, unknown>> {
-  const config = await readFile(join(codexHome(), 'config.toml'), 'utf8').catch(() => '')
-  try {
-    return parse(config)
-  } catch {
-    // Codex tells the user what is wrong with his file.
-    return {}
-  }
-}
-
 const CONFIGURED: Readonly<Record<string, (repo: string) => Promise<Record<string, unknown>>>> = {
-  codex: async () => objectOrEmpty((await codexConfig()).mcp_servers),
+  codex: async () => objectOrEmpty(codexConfig().mcp_servers),
   async claude(repo) {
     const { mcpServers, projects } = (await readForeignObject(claudeConfigJson())) ?? {}
     const own = objectOrEmpty(objectOrEmpty(projects)[claudeEntryKey(repo)])

@@ -1,8 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parse as parseToml } from 'smol-toml'
-import { claudeHome, codexHome } from '#main/base/platform'
-import { objectOrEmpty, onlyObjects, onlyTexts, parsedOrNothing } from '#shared/base'
+import { claudeHome, codexConfig, readForeignObject } from '#main/base/platform'
+import { objectOrEmpty, onlyObjects, onlyTexts } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 
 // The user may have signed in to an agent program by variables. Those are the program's own, and they alone go with it into
@@ -11,14 +9,6 @@ import type { ChatEngineId } from '#shared/programs/chats'
 type Environment = Readonly<Record<string, string>>
 type IsWanted = (name: string) => boolean
 
-async function fieldsOf(parse: (text: string) => unknown, path: string) {
-  try {
-    return objectOrEmpty(parse(await readFile(path, 'utf8')))
-  } catch {
-    return {} // many users have no such file, and a damaged one the agent program reports
-  }
-}
-
 /** Claude Code pays by a cloud's account only where it is told to, and needs that account's keys then. */
 const CLOUDS = [
   ['CLAUDE_CODE_USE_BEDROCK', /^AWS_/],
@@ -26,25 +16,23 @@ const CLOUDS = [
 ] as const
 
 async function ofClaude(exported: Environment): Promise<IsWanted> {
-  const settings = await fieldsOf(parsedOrNothing, join(claudeHome(), 'settings.json'))
-  const env: Record<string, unknown> = { ...exported, ...objectOrEmpty(settings.env) }
+  const settings = await readForeignObject(join(claudeHome(), 'settings.json'))
+  const env: Record<string, unknown> = { ...exported, ...objectOrEmpty(settings?.env) }
   const clouds = CLOUDS.filter(([flag]) => /^(?:1|true|yes|on)$/i.test(String(env[flag])))
   const patterns = [/^(?:ANTHROPIC|CLAUDE)_/, ...clouds.map(([, keys]) => keys)]
   return (name) => patterns.some((pattern) => pattern.test(name))
 }
 
 /** The variables from which Codex takes the keys of the model services in the user's own settings. */
-async function keysOfCodex(): Promise<string[]> {
-  const config = await fieldsOf(parseToml, join(codexHome(), 'config.toml'))
-  return onlyObjects(Object.values(objectOrEmpty(config.model_providers))).flatMap((provider) =>
+const keysOfCodex = (): string[] =>
+  onlyObjects(Object.values(objectOrEmpty(codexConfig().model_providers))).flatMap((provider) =>
     onlyTexts([provider.env_key, ...Object.values(objectOrEmpty(provider.env_http_headers))]),
   )
-}
 
 const OF_PROGRAM: Readonly<Record<ChatEngineId, (exported: Environment) => Promise<IsWanted>>> = {
   claude: ofClaude,
   async codex() {
-    const keys = await keysOfCodex()
+    const keys = keysOfCodex()
     return (name) => /^(?:OPENAI|CODEX)_/.test(name) || keys.includes(name)
   },
   // It pays by the connection that the user has set up here, as in every chat.

@@ -2,9 +2,8 @@
 
 import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { parse } from 'smol-toml'
-import { agentsHome, codexHome, isDefaultProfile } from '#main/base/platform'
-import { isRecord, onlyObjects } from '#shared/base'
+import { agentsHome, codexConfig, codexHome, isDefaultProfile } from '#main/base/platform'
+import { objectOrEmpty, onlyObjects } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { HarnessId } from '#shared/programs/harness'
 import { claudeOverrides } from '../visibility/claude-overrides.ts'
@@ -56,16 +55,12 @@ const codexSkillFiles = (slug: string, cwd: string, store: string): string[] =>
     .filter((file) => existsSync(file))
 
 function userEntries(codexStore: string): Entry[] {
-  try {
-    const { skills } = parse(readText(join(codexStore, 'config.toml')))
-    return onlyObjects(isRecord(skills) && skills.config).flatMap(({ path, name, enabled: stored }): Entry[] => {
-      const enabled = stored !== false
-      if (typeof path === 'string') return [{ path: resolve(path), enabled }]
-      return typeof name === 'string' ? [{ name, enabled }] : []
-    })
-  } catch {
-    return [] // Codex refuses such a file too, and says why
-  }
+  const { config } = objectOrEmpty(codexConfig(codexStore).skills)
+  return onlyObjects(config).flatMap(({ path, name, enabled: stored }): Entry[] => {
+    const enabled = stored !== false
+    if (typeof path === 'string') return [{ path: resolve(path), enabled }]
+    return typeof name === 'string' ? [{ name, enabled }] : []
+  })
 }
 
 const realPathOf = (path: string): string => {
