@@ -595,7 +595,7 @@ test('a result that the user accepts while a pane’s agent deploys is merged af
   expect(project.committed()).toEqual(['README.md', 'hello.txt', 'other.txt'])
 })
 
-test('a merge waits while the user writes the text of his own commit, and nothing else in the project does', async () => {
+test('a result that the user accepts while he writes the text of his own commit is merged after that, and its card says so', async () => {
   const project = taskProject()
   const { service, reaches } = taskService(project, writesHello)
   const { id } = await service.create(taskInput(project.root, { autoMerge: false }))
@@ -606,13 +606,10 @@ test('a merge waits while the user writes the text of his own commit, and nothin
   const own = spawn('git', [...settings, 'commit', '-q', '--allow-empty'], { cwd: project.root })
   const committed = once(own, 'exit')
   await vi.waitUntil(() => project.has('.git/open'), 20_000)
-  const looks = vi.spyOn(platform, 'workingFolder')
-  const merged = service.merge(id)
-  await vi.waitUntil(() => looks.mock.calls.length > 1, 20_000)
-  expect((await service.afterChanges(id)).tasks).toMatchObject([{ status: 'ready' }])
+  await service.merge(id)
+  expect(messages(await service.get(id)).at(-1)).toContain('Слияние ждёт, пока закончится коммит')
   rmSync(project.path('.git/open'))
   expect(await committed).toEqual([0, null])
-  await merged
   await reaches(id, 'done')
   expect(project.git('log', '--first-parent', '--format=%s')).toContain('своё')
 })

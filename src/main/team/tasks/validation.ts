@@ -46,7 +46,7 @@ const OUTPUT_AS_ERROR = 4000
 const WAITS_FOR_OTHER = /parallel golangci-lint is running/i
 const RUN_AGAIN_MS = 1000
 
-/** For a commit of the user's, whose hooks may run all tests. Nobody waits for a task that merges by itself. */
+/** For a commit of the user's, whose hooks may run all tests. */
 const COMMIT_MS = 600_000
 
 /** Browsers and most clients of a test keep a connection for some seconds, to use it again. Others close each at once. */
@@ -447,9 +447,8 @@ export class TaskValidation {
   /** The whole of it holds the queue: no task of the project changes while a merge is under way. */
   private async integrate(id: string, run?: TaskRun): Promise<Outcome> {
     const { workspace: place } = this.records.get(id)
-    if (place && !run) await untilCommitted(place.root)
     // The project's other checks stand still until this one has its answer.
-    const isAwaited = place && run && (await isCommitting(place.root, COMMIT_MS))
+    const isAwaited = place && (await isCommitting(place.root, COMMIT_MS))
     return this.records.serial(id, async () => {
       if (run?.isOver) return 'paused'
       const record = this.records.get(id)
