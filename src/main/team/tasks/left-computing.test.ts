@@ -29,6 +29,8 @@ test.each<[what: string, found: string[], mostWait: number, computedMs: (passed:
     const program = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'node' }
     return computed === undefined ? [] : [{ ...program, computedMs: computed }]
   })
-  expect(await leftComputing('/copy', 'chat', new AbortController().signal)).toEqual(found)
+  const tell = vi.fn()
+  expect(await leftComputing('/copy', 'chat', new AbortController().signal, tell)).toEqual(found)
+  expect(tell.mock.calls).toEqual(mostWait > 0 ? [[['node']]] : [])
   expect(Date.now() - begun).toBeLessThanOrEqual(mostWait)
 })

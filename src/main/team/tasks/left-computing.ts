@@ -14,14 +14,25 @@ async function computing(folder: string, chatId: string): Promise<ComputingProce
   return programs.filter((_, at) => ofAgent[at])
 }
 
-/** The names of what the chat's agent has left computing in its copy, such as a training that it has not waited for. */
-export async function leftComputing(folder: string, chatId: string, signal: AbortSignal): Promise<string[]> {
+const namesOf = (programs: readonly ComputingProcess[]) => [...new Set(programs.map(({ name }) => name))]
+
+/**
+ * The names of what the chat's agent has left computing in its copy, such as a training that it has not waited for. Tells by
+ * `onWait` what it has to wait for.
+ */
+export async function leftComputing(
+  folder: string,
+  chatId: string,
+  signal: AbortSignal,
+  onWait: (names: string[]) => unknown,
+): Promise<string[]> {
   const begun = Date.now()
   let roundBegan = 0
   let before = new Map<number, number>()
   for (;;) {
     const programs = await computing(folder, chatId).catch(() => []) // a system that can't tell holds nothing up
     if (programs.length === 0) return []
+    if (roundBegan === 0) await onWait(namesOf(programs))
     const now = Date.now()
     const passed = now - roundBegan
     if (passed >= ROUND_MS) {
@@ -29,7 +40,7 @@ export async function leftComputing(folder: string, chatId: string, signal: Abor
       const isBusy = ({ pid, computedMs }: ComputingProcess) =>
         computedMs - (before.get(pid) ?? Number.NEGATIVE_INFINITY) >= passed / 4
       const busy = programs.filter(isBusy)
-      if (busy.length === 0 || now - begun >= ENDS_WITHIN_MS) return [...new Set(busy.map(({ name }) => name))]
+      if (busy.length === 0 || now - begun >= ENDS_WITHIN_MS) return namesOf(busy)
       roundBegan = now
       before = new Map(programs.map(({ pid, computedMs }) => [pid, computedMs]))
     }

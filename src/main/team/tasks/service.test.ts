@@ -122,6 +122,7 @@ test.each([
     await service.start(id)
     const task = await until(id, hasSettled)
     expect([task.status, project.has('hello.txt'), job?.killed]).toEqual([end, end === 'done', end === 'done'])
+    expect(messages(task)).toContain('Ждёт, не закончится ли то, что агент запустил в копии задачи: python3')
     expect(prompts).toHaveLength(end === 'done' ? 2 : 1)
     if (end === 'paused') expect(messages(task).at(-1)).toContain('ещё работает: python3')
   },

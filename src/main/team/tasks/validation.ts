@@ -280,7 +280,9 @@ export class TaskValidation {
     const validate = async () => {
       const wait = () => run.save('checking', 'Ждёт очереди: в проекте идёт проверка другой задачи')
       const check = () => withCheckTurn(root, run.signal, wait, () => this.validate(run, accepted))
-      const left = passed || accepted ? [] : await leftComputing(worktree, chatId, run.signal)
+      const waitFor = (programs: string[]) =>
+        run.save('checking', `Ждёт, не закончится ли то, что агент запустил в копии задачи: ${named(programs)}`)
+      const left = passed || accepted ? [] : await leftComputing(worktree, chatId, run.signal, waitFor)
       if (left.length > 0) return this.repair(run, faultOfHaste(left), order)
       let outcome = passed ? 'later' : await check()
       while (outcome === 'later') {
