@@ -2,21 +2,24 @@ import { realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { platform } from '#shared/platform'
-import { untilCommitted } from './git-turn.ts'
+import { isCommitting, untilCommitted } from './git-turn.ts'
 
 test.each([
   ['a release', undefined, 1],
-  ['a merge that nobody waits for', 600_000, 9],
+  ['the merge of a task', 600_000, 9],
 ])(
   'a commit whose text stays open for hours holds up only the first step that would move its branch: %s',
   async (_, longest, minutes) => {
     const folder = realpathSync(tmpdir())
     const commit = { pid: minutes, ppid: 1, group: 7, terminal: 'pts/1', foreground: 7, stopped: false, name: 'git' }
-    vi.spyOn(platform, 'runningProcesses').mockResolvedValue([commit])
+    const processes = vi.spyOn(platform, 'runningProcesses').mockResolvedValue([commit])
     vi.spyOn(platform, 'processCommandLine').mockResolvedValue('git commit -v')
     const looks = vi.spyOn(platform, 'workingFolder').mockResolvedValue(folder)
     vi.useFakeTimers({ toFake: ['Date'] })
-    onTestFinished(() => void vi.useRealTimers())
+    onTestFinished(() => {
+      vi.useRealTimers()
+      vi.restoreAllMocks()
+    })
     const ended = vi.fn()
     const begun = Date.now()
     const first = untilCommitted(folder, longest).then(ended)
@@ -31,5 +34,8 @@ test.each([
     looks.mockClear()
     await untilCommitted(folder, longest)
     expect(looks).toHaveBeenCalledTimes(1)
+    // A later commit may get the same number of a process.
+    processes.mockResolvedValueOnce([])
+    expect([await isCommitting(folder, longest), await isCommitting(folder, longest)]).toEqual([false, true])
   },
 )

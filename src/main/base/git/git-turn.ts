@@ -63,19 +63,20 @@ async function commitsIn(folder: string): Promise<number[]> {
   return found
 }
 
-/** Since when something waits for these commits: one that hangs, or whose text stays open for hours, holds up no second step. */
-const waitedFor = new Map<number, number>()
-
-function isWorthWaiting(commit: number, longestMs: number): boolean {
-  const since = waitedFor.get(commit) ?? Date.now()
-  waitedFor.set(commit, since)
-  return Date.now() < since + longestMs
-}
+/**
+ * By folder, since when something waits for the commits under way there: one that hangs, or whose text stays open for hours, holds
+ * up no second step.
+ */
+const waitedFor = new Map<string, ReadonlyMap<number, number>>()
 
 /** Whether somebody is making a commit in the folder that a step should wait for, up to this long in all. */
 export async function isCommitting(folder: string, longestMs = COMMIT_MS): Promise<boolean> {
   const place = await realpath(folder).catch(() => folder)
-  return (await commitsIn(place)).some((commit) => isWorthWaiting(commit, longestMs))
+  const commits = await commitsIn(place)
+  const [now, before] = [Date.now(), waitedFor.get(place)]
+  const since = new Map(commits.map((commit) => [commit, before?.get(commit) ?? now]))
+  waitedFor.set(place, since)
+  return [...since.values()].some((begun) => now < begun + longestMs)
 }
 
 /**
