@@ -129,7 +129,7 @@ const LINT_STAGED = 'lint-staged": *"[^0-9"]*([0-9]|1[0-4]|15\\.[0-2])\\.'
  * They test the server that is there. With `webServer` Playwright starts the project's own otherwise; in the configuration that it
  * comes with that is a comment.
  */
-const SERVED = '^[[:space:]]*webServer|start-server-and-test|test-storybook'
+const SERVED = '^[ \t]*webServer|start-server-and-test|test-storybook'
 const TOOLS = `"electron": *"|laravel/sail|${LINT_STAGED}|testcontainers|express|${MIGRATORS}|${SERVED}`
 
 /** What the lists say of tools that are known by nothing else. */
@@ -187,7 +187,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
     ifHas('vagrant', '- Машину Vagrant, которую создал в копии, удали: без копии её потом не найти.'),
     /testcontainers/i.test(tools) &&
       '- Тесты на Testcontainers запускай с TESTCONTAINERS_REUSE_ENABLE=false, чтобы не попасть в базу чужих тестов.',
-    /webServer|start-server|storybook/i.test(tools) &&
+    new RegExp(SERVED, 'im').test(tools) &&
       '- Playwright с webServer, start-server-and-test и test-storybook молча проверяют сервер, который уже отвечает на их порту, то есть код пользователя. Запускай тесты на свободном порту: через переменную, временный конфиг или в самой команде (для Storybook подними свой и укажи --url). Playwright запускай с CI=1: тогда он об этом скажет. Если при этом проверяется сборка, собирай её перед каждым запуском.',
     ifHas(
       'ddev',
