@@ -171,6 +171,14 @@ const KEYS = [
  */
 const NO_WORDS = String.raw`(?!\\?[$<{([*#]|%(?:\(|[a-z_][a-z_\d]{2,99}%)|[a-z_-]{1,99}[@<"])`
 const ASCII_BUT = (signs: string) => String.raw`[^\s${signs}\u0080-\uffff]`
+/** Elsewhere are the databases of tests and of Compose files, whose passwords everybody may know. */
+const IN_CLOUD = [
+  String.raw`mongodb\.net|neon\.tech|supabase\.com?|upstash\.io|rlwy\.net|rds\.amazonaws\.com|db\.ondigitalocean\.com`,
+  String.raw`mdb\.yandexcloud\.net|twc1\.net|aivencloud\.com|postgres\.render\.com|cloudamqp\.com`,
+].join('|')
+/** In the addresses that manuals give as examples. */
+const MADE_UP = `[^\\s/"'<>]{0,299}(?:example|password|your|xxx|abc(?:123|de)|12345)`
+
 /**
  * For a company's mirrors and proxies, mostly with the password that opens all the rest. Programs print them with their settings,
  * and pip-compile writes them down. The made-up ones of tests are shorter.
@@ -178,6 +186,8 @@ const ASCII_BUT = (signs: string) => String.raw`[^\s${signs}\u0080-\uffff]`
 const LOGINS = [
   // What has one of the other signs is a port, and the "@" belongs to somebody's mail.
   `https?://${ASCII_BUT(`:@/"'<>`)}{1,99}:${NO_WORDS}${ASCII_BUT(`:@/"'<>?#,;|`)}{8,99}@(?!localhost|127\\.|[\\w.-]{0,99}\\bexample\\b)`,
+  // Agents copy them out of the settings, for a quick look into a database.
+  `://(?!${MADE_UP})${ASCII_BUT(`:@/"'<>`)}{0,99}:${NO_WORDS}${ASCII_BUT(`:@/"'<>`)}{8,99}@[\\w.-]{1,99}[.-](?:${IN_CLOUD})(?![\\w.-])`,
   // Maven's and NuGet's.
   String.raw`</username>\s{0,99}<password>${NO_WORDS}${ASCII_BUT('<')}{8,99}<`,
   String.raw`"ClearTextPassword"\s{1,99}value="${NO_WORDS}${ASCII_BUT('"')}{8,99}"`,

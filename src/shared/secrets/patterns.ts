@@ -91,7 +91,10 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
   row('phone', 'телефон', /\+\d{10,15}\b/g, OFF),
 ]
 
-/** Tokens that their services begin in a way of their own. Where names in code begin so too, the rest has no "_". */
+/**
+ * Tokens that their services begin in a way of their own. Where names in code begin so too, the rest has no "_", or more digits
+ * than a name.
+ */
 const TOKEN_FORMS = [
   /github_pat_\w{22}\w*/,
   // GitLab's, for people, runners, clusters and so on. Addresses of news about a football club have "-glimt-" too.
@@ -105,6 +108,16 @@ const TOKEN_FORMS = [
   /\d{8,10}:AA[\w-]{33}(?:\b|(?!\w))/,
   // Discord's begin with the bot's number in Base64, which no name in code looks like.
   /(?:[MNO][DTjz][AEIMQUYcgk][w-z\d]){5}[\w-]{3,6}\.[\w-]{6}\.[\w-]{27}[\w-]*/,
+  // OpenRouter's, DeepSeek's and Qwen's, but not those that somebody has made up, nor a built site's "sk-….js" in Slovak.
+  /(?<!-)sk-(?![\w-]{0,72}(?:12345|(?<same>\w)\k<same>{5}))(?:or-v1-[a-f\d]{32})?[a-f\d]{32}(?![\w-]|\.\w)/,
+  // VK's, YooKassa's and T-Invest's.
+  /vk1\.a\.(?=[\w-]{0,59}\d)[\w-]{60}[\w-]*/,
+  /live_(?=[\w-]{0,42}\d)(?=[\w-]{0,42}[A-Z])[\w-]{43}(?![\w-])/,
+  /t\.(?=(?:[A-Za-z_-]{0,85}\d){5})[\w-]{86}(?![\w-])/,
+  // Telethon's: whoever has it is signed in to the Telegram account. It begins with the number and the address of a server.
+  /1[AB][\w-]{350}=/,
+  // Supabase's for servers, by what it says of itself: that of the pages is public, and that for trials the same everywhere.
+  /eyJpc3MiOiJzdXBhYmFzZSIsInJlZiI6[\w-]{40}InNlcnZpY2Vfcm9sZSIs[\w-]{20}[\w-]*\.[\w-]{43}/,
   // In Azure's connection strings. The two that are left out are those of its emulators, which everybody knows.
   /(?:AccountKey|SharedAccessKey)=(?!Eby8vdM02xNO|C2y6yDjf5)[A-Za-z\d+/]{43}(?:[A-Za-z\d+/]{43}=)?=/,
 ]

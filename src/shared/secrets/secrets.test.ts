@@ -146,6 +146,48 @@ test.each([
   }
 })
 
+/** Of bytes that are the same each time, and of all kinds of signs. */
+const randomBytes = (count: number) =>
+  Buffer.from(Array.from({ length: count }, (_, at) => (at * at * 7 + at * 31) % 251))
+const sessionOfTelethon = `1${Buffer.concat([Buffer.from([2, 149, 154, 167, 51, 1, 187]), randomBytes(256)])
+  .toString('base64')
+  .replaceAll('+', '-')
+  .replaceAll('/', '_')}`
+const keyOfSupabase = (iss: string, role: string) => {
+  const payload = { iss, ref: 'kqzvwhtrnbxpdmsjcfgy', role, iat: 1_767_225_600, exp: 2_082_801_600 }
+  const parts = ['{"alg":"HS256","typ":"JWT"}', JSON.stringify(payload), randomBytes(32)]
+  return parts.map((part) => Buffer.from(part as string).toString('base64url')).join('.')
+}
+
+test.each([
+  ['OpenRouter', `sk-or-v1-${randomBytes(32).toString('hex')}`],
+  ['DeepSeek', `sk-${randomBytes(16).toString('hex')}`],
+  ['VK', `vk1.a.${randomBytes(160).toString('base64url')}`],
+  ['YooKassa', `live_${randomBytes(32).toString('base64url')}`],
+  ['T-Invest', `t.${randomBytes(64).toString('base64url')}`],
+  ['Telethon', sessionOfTelethon],
+  ['Supabase', keyOfSupabase('supabase', 'service_role')],
+])('a key of %s is hidden and kept out of commits where no name tells of it', (_, key) => {
+  const code = `setAuth('123456', '${key}')`
+  expect(findKeys(code)).toHaveLength(1)
+  expect(maskSecrets(code)).toBe(`setAuth('123456', '${'•'.repeat(12)}')`)
+})
+
+test.each([
+  ['a made-up key', `sk-${'1234567890abcdef'.repeat(2)} sk-or-v1-${'0'.repeat(64)} sk-${x(32)}`],
+  ['a file of a built site', `"sk.js": "sk-${randomBytes(16).toString('hex')}.js"`],
+  ['a name in a style', `.task-${randomBytes(16).toString('hex')} {}`],
+  ['a hash', `t.equal(live_hash, '${randomBytes(64).toString('hex')}')`],
+  [
+    'a long name',
+    `live_stream_Settings_${x(27)} t.ApiV2OrganizationsOrganizationIdProjectsProjectIdEnvironmentsEnvironmentId${x(12)}`,
+  ],
+  ['the key with which every visitor reads from Supabase', keyOfSupabase('supabase', 'anon')],
+  ['the key that Supabase has for trials', keyOfSupabase('supabase-demo', 'service_role')],
+])('%s does not keep a file out of commits', (_, text) => {
+  expect(findKeys(text)).toEqual([])
+})
+
 test('data of any length behind a time is no token of a Telegram bot', () => {
   const data = `"cursor": "1767225600:AAB${x(60)}"`
   expect([findKeys(data), maskSecrets(data)]).toEqual([[], data])
@@ -279,9 +321,21 @@ test.each([
     '{"http-basic": {"nova.laravel.com": {"username": "a@shop.ru", "password": "x7Kf0aQ2mZ"}}}',
     '{"http-basic": {"nova.laravel.com": {"username": "a@shop.ru", "password": "<license-key>"}}}',
   ],
-])('a login for a mirror or a proxy stays out of commits: %s, but not %s', (withLogin, without) => {
-  expect([withLogin, without].map((text) => findKeys(text, 'Dockerfile').length)).toEqual([1, 0])
-})
+  [
+    "connect('mongodb+srv://shop:x7Kf0aQ2mZ@cluster0.k3f9z.mongodb.net/shop')",
+    "connect('mongodb+srv://shop:<password>@cluster0.k3f9z.mongodb.net/shop')",
+  ],
+  [
+    'create_engine("postgresql+asyncpg://shop:npg_x7Kf0aQ2mZ@ep-red-sun-a2k9x7qf.eu-central-1.aws.neon.tech/shop")',
+    'create_engine("postgresql+asyncpg://postgres:postgres@localhost:5432/shop")',
+  ],
+  ["new Redis('rediss://:x7Kf0aQ2mZ@eu1-red-sun-31.upstash.io:6379')", "new Redis('redis://:x7Kf0aQ2mZ@redis:6379')"],
+])(
+  'a login for a mirror, a proxy or a database in the cloud stays out of commits: %s, but not %s',
+  (withLogin, without) => {
+    expect([withLogin, without].map((text) => findKeys(text, 'Dockerfile').length)).toEqual([1, 0])
+  },
+)
 
 test.each([
   '"https://#{user}:#{password}@git.corp.ru"',
@@ -290,6 +344,10 @@ test.each([
   'Укажите прокси: http://логин:пароль@proxy:3128',
   'HTTPS_PROXY=http://LOGIN:PROXY_PASSWORD@proxy:3128',
   'ELASTIC_URL: http://elastic:changeme@elasticsearch:9200',
+  'postgres://shop:shop12345@db:5432/shop mysql://root:r00tr00t@127.0.0.1/shop',
+  'mongodb+srv://user:Password123@cluster0.k3f9z.mongodb.net mongodb+srv://user:D1fficultP@cluster0.example.mongodb.net',
+  'postgresql://alex:AbC123dEf@ep-cool-darkness-123456.us-east-2.aws.neon.tech/dbname',
+  'postgresql://postgres:[YOUR-PASSWORD]@db.kqzvwhtrnbxpdmsjcfgy.supabase.co:5432/postgres',
   'Заказы;https://shop.ru:8443;orders@shop.ru',
   'open("http://shop.test:3000?mail=anna@shop.ru")',
   '<username>Имя пользователя</username><password>Пароль</password>',
