@@ -29,6 +29,8 @@ const SECRET_NAMES = [
   /\.env(?:$|[._-])/,
   /^service[-_]?account.*\.json$/,
   /token\.(?:json|txt|pickle)$/,
+  // With the login to a Telegram account, as Telethon and Pyrogram keep it beside the program.
+  /\.session$/,
   // What tools for sops write beside an encrypted file.
   /\.(?:ya?ml|json|ini)\.dec$/,
 ]
@@ -141,6 +143,7 @@ export function isHarmless(path: string, text: string): boolean {
   if (isOneOf(name, SECRETS_OR_PROGRAMS)) return text.startsWith('#!')
   // Keynote's presentations have the ending of keys.
   if (name.endsWith('.key')) return text.startsWith('PK\x03\x04')
+  if (name.endsWith('.session')) return !text.startsWith('SQLite format 3')
   return name.endsWith('.pem') && PUBLIC_HALF.test(text)
 }
 

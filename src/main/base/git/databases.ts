@@ -12,7 +12,7 @@ export const RECORDS: readonly string[] = ['-wal', '-shm', '.wal']
 /** A journal, in contrast, takes records back: it belongs only to the file beside which it lies. */
 export const BESIDE_DATABASE: readonly string[] = [...RECORDS, '-journal']
 
-const NAME = /\.(?:(?:d|duck)?db|sqlite)[^/.]*$/i
+const NAME = /\.(?:(?:d|duck)?db|sqlite|session)[^/.]*$/i
 /** There an application has what it brings along, and its tests what they read. */
 const SOURCES = /(?:^|\/)(?:assets?|res(?:ources?)?|static|public|fixtures|tests?|testdata|samples|examples?)\//i
 

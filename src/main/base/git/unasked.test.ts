@@ -39,6 +39,8 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'picture.png': Buffer.alloc(3_000_000, 1),
     'words.db': DATABASE,
     'notes.db': 'не база',
+    'lesson.session': 'не база',
+    'album.session': Buffer.alloc(300_000, 1),
     'old.ts': `const id = '${KEY}' // и новая строка`,
     ...Object.fromEntries(ODD_NAMES.map((name) => [name, ''])),
   }
@@ -64,7 +66,8 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     ...['.claude/settings.local.json', 'CLAUDE.local.md', 'web/.DS_Store'],
     ...['~$Глава 3.docx', 'текст/.~lock.Глава 3.odt#'],
   ]
-  const records = { 'words.db-wal': '', 'data/db.sqlite3-journal': '' }
+  const records = { 'words.db-wal': '', 'data/db.sqlite3-journal': '', 'anon.session-journal': '' }
+  const logins = { 'anon.session': DATABASE, 'parser/my_bot.session': Buffer.from(DATABASE.padEnd(300_000)) }
   const withKeys = {
     'src/config.ts': `id: '${KEY}'`,
     'a.txt': `token gh${'p_'}${'a1'.repeat(18)}`,
@@ -80,7 +83,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
     'e2e/allure-results/a.webm',
     'e2e/test-results/cart/a.png',
   ]
-  repo.write({ ...fits, ...withKeys, ...records, 'web/page.ts': '' })
+  repo.write({ ...fits, ...withKeys, ...records, ...logins, 'web/page.ts': '' })
   repo.write(Object.fromEntries([...secrets, ...personal, ...outputs].map((name) => [name, 'x'])))
   repo.write({ 'film.bin': Buffer.alloc(9_000_000) })
   initRepo(repo.path('nested'), { 'x.txt': '' })
@@ -98,7 +101,7 @@ test('sources are committed; secrets, dependencies, repositories and links that 
       .filter(({ isPrivate }) => isPrivate)
       .map(({ path }) => path)
       .sort(),
-  ).toEqual([...secrets, ...personal, ...Object.keys(records), ...dependencies].sort())
+  ).toEqual([...secrets, ...personal, ...Object.keys({ ...records, ...logins }), ...dependencies].sort())
   expect(
     Object.fromEntries(left.filter(({ isPrivate }) => !isPrivate).map(({ path, reason }) => [path, reason])),
   ).toEqual({

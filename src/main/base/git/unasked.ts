@@ -7,7 +7,7 @@ import { words } from '#shared/base'
 import { areSameFiles, firstBytesOf, hasLostName, isInside, isThere } from '#shared/platform'
 import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
 import { buildsIn, isOfBuild } from './builds.ts'
-import { databaseOf, isOfDatabase } from './databases.ts'
+import { DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf } from './repository.ts'
@@ -140,10 +140,10 @@ async function isSecretIn(dir: string, path: string): Promise<boolean> {
   if (namesServers(path)) return hasNewKey(dir, path, true)
   if (!isSecretFile(path)) return false
   const entry = await lstat(join(dir, path)).catch(() => undefined)
-  const mayBeSlides = /\.key$/i.test(path)
-  if (!entry?.isFile() || (entry.size > SEARCHED_MAX_BYTES && !mayBeSlides)) return true
+  const isToldByHead = /\.(?:key|session)$/i.test(path)
+  if (!entry?.isFile() || (entry.size > SEARCHED_MAX_BYTES && !isToldByHead)) return true
   const file = join(dir, path)
-  const content = mayBeSlides ? firstBytesOf(file, 4) : readFile(file)
+  const content = isToldByHead ? firstBytesOf(file, DATABASE_HEAD.length) : readFile(file)
   const text = await content.then((bytes) => bytes.toString('latin1')).catch(() => undefined)
   return text === undefined || !isHarmless(path, text)
 }

@@ -89,6 +89,24 @@ test.each(['new', 'tracked'])('the user keeps his DuckDB when an agent has run d
   expect([main.read('a.txt'), ...readAll(main)]).toEqual(['работа', ...Object.values(own)])
 })
 
+test('an agent works with the login to Telegram that the user has saved, and git gets neither that nor its own', async () => {
+  const { main, app } = await openProject()
+  const file = main.path('anon.session')
+  serve(file, 'DELETE', 'вход')
+  const copy = await app.launch('pane-a')
+  expect(recordsIn(copy.path('anon.session'))).toEqual(['вход'])
+
+  serve(copy.path('anon.session'), 'DELETE', 'чаты')
+  serve(copy.path('bot.session'), 'DELETE', 'вход бота')
+  copy.write({ 'parser.py': 'работа' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('с записями пользователя: anon.session.')
+  expect(text).toContain('bot.session')
+  expect([main.committed(), recordsIn(file)]).toEqual([['.gitignore', 'a.txt', 'parser.py'], ['вход']])
+  copy.git('add', '-A')
+  expect(copy.git('diff', '--cached', '--name-only')).toBe('')
+})
+
 test('the database of a task takes no other’s place while records of the user’s lie beside that', async () => {
   const main = testRepo({ 'a.txt': '' })
   const file = main.path('shop.db')

@@ -75,6 +75,7 @@ const FILES = {
     'Secrets.toml',
     'credentials.csv',
     'db-credentials.ini',
+    'my_bot.session',
   ],
   shown: [
     ...['manifest.json', 'data.json', 'tokens.json', 'tokenizer.json', 'id_rsa_notes.html', 'token.js', 'secret.png'],

@@ -26,7 +26,9 @@ SERVERS = (".output/server/index.mjs", "build/index.js", "dist/server/entry.mjs"
 # The last are keys of Google's cloud for scripts beside the site: whoever has one may change all data there.
 PRIVATE = ("node_modules", ".git", "yelto.json", ".env", ".env.*", "service*account*.json")
 # Passwords and keys of scripts that lie beside the pages. A program on the server may need them, so they do arrive.
-KEYS_RE = re.compile(r"(?:(?:.*_)?token|.*secrets?|.*credentials)\.(?:json|txt|csv|ya?ml|toml|ini|pickle)")
+KEYS_RE = re.compile(
+    r"(?:(?:.*_)?token|.*secrets?|.*credentials)\.(?:json|txt|csv|ya?ml|toml|ini|pickle)|.*\.session"
+)
 # The scripts and styles of a page that lie at its own address.
 PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
 # Those that lie beside the page or further inside.
