@@ -155,13 +155,8 @@ const KEYS = [
   ACCESS_TOKEN.re,
   // Not the end of a word such as "task-management-overview".
   /(?<![\w-])sk-(?:proj-)?(?=[\w-]{0,99}\d)(?=[\w-]{0,99}[A-Z])[\w-]{20,99}/g,
-  // The same in base64, as Kubernetes and Talos have it.
-  /\bLS0tLS1CRUdJTiB(?:SU0EgUFJJ|QUklW|FQyBQ|FRDI1|PUEVO|FTkNS)[\w+/=]{20,9999}/g,
-  // By it Tauri signs the updates of an application, mostly without a password.
-  /\bdW50cnVzdGVkIGNvbW1lbnQ6IHJzaWduIGVuY3J5cHRlZCBzZWNyZXQga2V5[\w+/=]{20,9999}/g,
   // A cluster's, in the settings of kubectl.
   /(?<=\buser:\s{1,9}token: ?)(?=\S{0,999}\d)[\w.~+/=-]{20,999}/g,
-  /(?<=^PrivateKey ?= ?)[A-Za-z\d+/]{43}=/gm,
   // Terraform's plans, and its state, whatever the file is called: both have passwords in clear.
   /^PK\x03\x04[\s\S]{0,26}tfplan/g,
   /^[^{]{0,3}\{\s{0,9}"(?:format_)?version":(?=\s?[\d."]{1,9},\s{0,9}"terraform_version":)/g,

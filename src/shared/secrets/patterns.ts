@@ -80,7 +80,7 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
   row(
     'proxy-link',
     'ссылка прокси/VPN',
-    /\b(?:vless|vmess|trojan|ss|hysteria2?|hy2|tuic|anytls):\/\/[^\s"'<>]{8}[^\s"'<>]*/gi,
+    /\b(?:vless|vmess|trojan|ss|hysteria2?|hy2|tuic|anytls|vpn):\/\/[^\s"'<>]{8}[^\s"'<>]*/gi,
   ),
   row('url-cred', 'URL с паролем', /:\/\/(?<=\b(?<lead>[a-z][a-z\d+.-]*):\/\/)[^\s:@/"']*:[^\s@/"']+@[^\s"'<>]+/gi),
   row('dotenv', 'строка .env', /^[A-Z][A-Z\d_]{2}[A-Z\d_]*\s*=\s*\S{8}\S*$/gm),
@@ -118,16 +118,22 @@ const TOKEN_FORMS = [
   /1[AB][\w-]{350}=/,
   // Supabase's for servers, by what it says of itself: that of the pages is public, and that for trials the same everywhere.
   /eyJpc3MiOiJzdXBhYmFzZSIsInJlZiI6[\w-]{40}InNlcnZpY2Vfcm9sZSIs[\w-]{20}[\w-]*\.[\w-]{43}/,
+  // A private key in base64, as Kubernetes and Talos have it.
+  /LS0tLS1CRUdJTiB(?:SU0EgUFJJ|QUklW|FQyBQ|FRDI1|PUEVO|FTkNS)[\w+/=]{20}[\w+/=]*/,
+  // By it Tauri signs the updates of an application, mostly without a password.
+  /dW50cnVzdGVkIGNvbW1lbnQ6IHJzaWduIGVuY3J5cHRlZCBzZWNyZXQga2V5[\w+/=]{20}[\w+/=]*/,
+  // WireGuard's.
+  /(?<=P(?:rivate|reshared)Key ?= ?)[A-Za-z\d+/]{43}=/,
   // In Azure's connection strings. The two that are left out are those of its emulators, which everybody knows.
   /(?:AccountKey|SharedAccessKey)=(?!Eby8vdM02xNO|C2y6yDjf5)[A-Za-z\d+/]{43}(?:[A-Za-z\d+/]{43}=)?=/,
 ]
 
 /**
  * What the table lacks or misses. Found right behind a "\n" in JSON too, and behind the "bot" in the addresses to which a
- * Telegram bot sends its requests.
+ * Telegram bot sends its requests. WireGuard's keys may begin with a "/" or "+".
  */
 export const ACCESS_TOKEN = row(
   'access-token',
   'токен доступа',
-  new RegExp(String.raw`(?:\b|(?<=\\[nrt]|bot))(?:${TOKEN_FORMS.map(({ source }) => source).join('|')})`, 'g'),
+  new RegExp(String.raw`(?:\b|(?<=\\[nrt]|bot|Key ?= ?))(?:${TOKEN_FORMS.map(({ source }) => source).join('|')})`, 'g'),
 )

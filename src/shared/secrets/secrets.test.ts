@@ -36,6 +36,7 @@ test.each([
   ['bearer-tok', `bearer ${x(16)}`],
   ['json-secret', `"Client-Secret" : '${x(8)}"`],
   ['proxy-link', `hysteria2://${x(8)}`],
+  ['proxy-link', `vpn://${x(8)}`],
   ['url-cred', 'git+ssh://ann:pw@host/a'],
   ['url-cred', 'redis://:pw@host:6379'],
   ['dotenv', `DB_PASS = ${x(8)}`],
@@ -186,6 +187,19 @@ test.each([
   ['the key that Supabase has for trials', keyOfSupabase('supabase-demo', 'service_role')],
 ])('%s does not keep a file out of commits', (_, text) => {
   expect(findKeys(text)).toEqual([])
+})
+
+test.each([
+  ['[Interface]\nPrivateKey = ', `/${randomBytes(32).toString('base64').slice(1)}`, '\nAddress = fd00::2/64'],
+  ['│ PresharedKey=', randomBytes(32).toString('base64'), ' │'],
+  [
+    'client-certificate-data: LS0tLS1CRUdJTiBDRVJUSUZJQ0FURS0tLS0t\n    client-key-data: ',
+    Buffer.from(`${keyMarker('BEGIN RSA')}\n${x(40)}`).toString('base64'),
+    '\n',
+  ],
+])('a key that opens a network or a cluster is hidden and kept out of commits: %s', (before, key, after) => {
+  expect(maskSecrets(before + key + after)).toBe(before + '•'.repeat(12) + after)
+  expect(findKeys(before + key + after)).toEqual([key])
 })
 
 test('data of any length behind a time is no token of a Telegram bot', () => {
