@@ -39,12 +39,23 @@ const DESTRUCTIONS: readonly (readonly [RegExp, string])[] = [
 ]
 
 const HAS_CODE = 'команда со вложенным или закодированным кодом'
+/** With its options, some of which have a value of their own. Within another name it is none: `index.php`, `ts-node`. */
+const interpreter = (names: string) =>
+  String.raw`(?<![\w.-])(?:${names})(?:\s+-\S+|\s+-[drwx]\s+[^-\s]\S*|\s+--(?:env-file|import|require)\s+[^-\s]\S*)*`
+const INTERPRETER = interpreter(String.raw`python[\d.]*|perl|ruby|node|bun|tsx|ts-node|php`)
 /** Code within the command that no rule could read. */
 const NESTED = [
   /\$\(|`|\\x[\da-f]{2}|\b(?:base64|eval|xargs)\b/,
   /\b(?:sh|bash|zsh|dash)\s+-[a-z]*c\b|\|\s*(?:sh|bash|zsh|dash)\b/,
-  // Behind other options, some of which have a value of their own.
-  /\b(?:python3?|perl|ruby|node)(?:\s+-\S+|\s+-[rwx]\s+[^-\s]\S*|\s+--(?:env-file|import|require)\s+[^-\s]\S*)*\s+-[a-z]*[ce]\b/,
+  new RegExp(
+    String.raw`${INTERPRETER}\s+-[a-z]*[ce]\b|${interpreter('node|bun|tsx')}\s+-p\b|${interpreter('php')}\s+-r\b`,
+  ),
+  // Without a file of its own, an interpreter runs what it is sent.
+  new RegExp(String.raw`${INTERPRETER}(?:\s+(?:-|/dev/stdin)(?!\S)|\s*<)`),
+  new RegExp(String.raw`\|\s*(?:npx\s+)?(?:\S*/)?${INTERPRETER}\s*(?:\d?[|;&>)]|$)`, 'm'),
+  // The shells of web frameworks, with the application's records at hand.
+  /(?:\bmanage\.py|\bdjango-admin|-m\s+django)\s+shell(?:_plus)?(?![\w-])|\bflask\b[^|;&\n]*\sshell(?![\w-])/,
+  /\brails\s+(?:runner|r|console|c)(?![\w-])(?!\s+\S+\.rb(?!\S))|\bartisan\s+tinker\b|\bprisma\s+db\s+execute\b/,
 ]
 
 /**
