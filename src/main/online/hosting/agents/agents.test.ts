@@ -114,6 +114,10 @@ test.each([
   ['node -r dotenv/config seed.js; ts-node -P a.json seed.ts; grep mail index.php -r', undefined],
   ['bin/rails runner db/clean_sessions.rb', undefined],
   ['psql -c "DELETE  FROM users"', 'удаление строк из базы (DELETE FROM)'],
+  ['psql -c "alter table users drop column email"', 'удаление таблиц или баз (DROP/TRUNCATE)'],
+  ['pg_restore --clean -d shop /tmp/shop.dump', 'очистка базы'],
+  ['pg_restore -d shop -c /tmp/shop.dump', 'очистка базы'],
+  ['pg_restore -Fc -l /tmp/shop.dump', undefined],
 ])('in a container %j: %s', (command, expected) => expect(reason(command, false)).toBe(expected))
 
 test.each([

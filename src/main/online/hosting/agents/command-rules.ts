@@ -21,11 +21,14 @@ const DESTRUCTIONS: readonly (readonly [RegExp, string])[] = [
   [/\brm\b[^|;&]* (?:-(?=[a-z]*[rf])[a-z]+(?= )|--(?:recursive|force)\b)/, 'удаление файлов (rm -r/-f)'],
   [/\bfind\b[^|;&]* -(?:delete\b|(?:exec|ok)(?:dir)? (?:\S*\/)?rm\b)/, 'удаление файлов (find)'],
   [
-    /\bdrop (?:table|database|schema|owned|index|view|user|role)\b|\btruncate (?:table )?[\w"-]/,
+    /\bdrop (?:table|column|database|schema|owned|index|view|user|role)\b|\btruncate (?:table )?[\w"-]/,
     'удаление таблиц или баз (DROP/TRUNCATE)',
   ],
   [/\bdelete from\b/, 'удаление строк из базы (DELETE FROM)'],
-  [/\b(?:dropdb|flushall|flushdb)\b|\bsqlite3 .*[ "']\.restore\b/, CLEARS],
+  [
+    /\b(?:dropdb|flushall|flushdb)\b|\bpg_restore\b[^|;&]* (?:-c|--clean)(?![\w-])|\bsqlite3 .*[ "']\.restore\b/,
+    CLEARS,
+  ],
   ...FRAMEWORKS.map((pattern) => [pattern, CLEARS] as const),
   [/\b(?:mkfs|wipefs|fdisk|parted|shred)\b/, 'операции с дисками'],
   [/\bdd\b[^|;&]*\bof=/, 'запись поверх диска или файла (dd of=)'],
