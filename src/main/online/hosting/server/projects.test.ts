@@ -580,6 +580,38 @@ it.skipIf(!hasPython)(
   },
 )
 
+it.skipIf(!hasPython)(
+  'a Django site that shows uploaded pictures goes on doing so, also after the next publication',
+  () => {
+    const data = join(folder, 'django-pictures-data')
+    mkdirSync(data)
+    const publish = (name: string, route: string, pictures: object) => {
+      const app = write(join(folder, name), { 'shop/urls.py': route, ...pictures })
+      const settings = `__name__="shop.settings", ROOT_URLCONF="shop.urls", MEDIA_ROOT="${app}/media/"`
+      return `(lambda all: (exec(FOR_SERVER.replace("/app", "${app}"), all), globals().update(site=all), [all["MEDIA_ROOT"], all.get("MIDDLEWARE")])[2])(dict(${settings}))`
+    }
+    const route =
+      'if settings.DEBUG:\n  urlpatterns += static(\n    settings.MEDIA_URL, document_root=settings.MEDIA_ROOT)'
+    // As much of Django as the site asks for them.
+    const made = 'types.SimpleNamespace'
+    const settings = `${made}(MEDIA_URL="/media/", MEDIA_ROOT="${data}/media")`
+    const serve = 'lambda request, path, folder: open(os.path.join(folder, path)).read()'
+    const django = `{"django.conf": ${made}(settings=${settings}), "django.http": ${made}(Http404=OSError), "django.views.static": ${made}(serve=${serve})}`
+    const get = (path: string) => `site["uploaded_files"](lambda request: "page")(${made}(path_info="${path}"))`
+    const [, , first, , second, ...shown] = callScript([
+      `globals().update(os=__import__("os"), types=__import__("types"))`,
+      `__import__("sys").modules.update(${django}) or os.environ.update(DATA_DIR="${data}")`,
+      publish('pictures-1', route, { 'media/shop/a.png': 'a' }),
+      `open("${data}/media/shop/a.png", "w").write("changed") and open("${data}/media/b.png", "w").write("uploaded")`,
+      publish('pictures-2', route, { 'media/shop/a.png': 'a', 'media/c.png': 'new' }),
+      ...['/media/shop/a.png', '/media/b.png', '/media/c.png', '/media/other', '/b.png'].map(get),
+      publish('pictures-3', route.replace(/^/gm, '# '), {}),
+    ])
+    expect([first, second]).toEqual(Array(2).fill([`${data}/media`, ['shop.settings.uploaded_files']]))
+    expect(shown).toEqual(['changed', 'uploaded', 'new', 'page', 'page', [`${data}/media`, null]])
+  },
+)
+
 it.skipIf(!hasPython)('a build that makes a server gives an application, whatever pages the server has', () => {
   const built = (name: string, tool: string, made: string[], main?: string) => {
     const manifest = { main, scripts: { build: tool }, dependencies: { [tool]: '1' } }

@@ -1,6 +1,6 @@
 # Makes a Django project fit for a server. Unlike other frameworks it has the developer's computer in its settings: by those
-# that `startproject` writes it refuses every visitor, sends no styles, and keeps its database where the next publication
-# begins another.
+# that `startproject` writes it refuses every visitor, sends no styles and no uploaded pictures, and keeps these and its
+# database where the next publication begins others.
 
 import re
 import shlex
@@ -8,12 +8,37 @@ import shlex
 # Ends the image's copy of the project's settings.
 FOR_SERVER = '''
 
+def uploaded_files(respond):
+    from django.conf import settings
+    from django.http import Http404
+    from django.views.static import serve
+
+    def answer(request):
+        if request.path_info.startswith(settings.MEDIA_URL):
+            try:
+                return serve(request, request.path_info[len(settings.MEDIA_URL) :], settings.MEDIA_ROOT)
+            except Http404:
+                pass  # may be a page of the site
+        return respond(request)
+
+    return answer
+
+
 def for_server(settings):
     import os
+    import re
     import shutil
     import sqlite3
 
     own = settings.get
+
+    def places(name):
+        """Where the project keeps its data, and where that outlives a publication if it is the project's own folder."""
+        path = os.path.normpath(os.path.join("/app", str(name)))
+        if not path.startswith("/app/") or ":" in path or "DATA_DIR" not in os.environ:
+            return path, ""
+        return path, os.path.join(os.environ["DATA_DIR"], path[len("/app/") :].replace("/", "-"))
+
     if not set(own("ALLOWED_HOSTS") or ()) - {"", "localhost", "127.0.0.1", "0.0.0.0", "[::1]"}:
         # Only requests to the addresses of this application get here.
         settings["ALLOWED_HOSTS"] = ["*"]
@@ -31,11 +56,10 @@ def for_server(settings):
             middleware.insert(1, "whitenoise.middleware.WhiteNoiseMiddleware")
         settings["MIDDLEWARE"] = middleware
     for database in (own("DATABASES") or {}).values():
-        path = os.path.normpath(os.path.join("/app", str(database.get("NAME") or ":memory:")))
-        is_file = "sqlite3" in database.get("ENGINE", "") and path.startswith("/app/") and ":" not in path
-        if not is_file or "DATA_DIR" not in os.environ:
+        path, kept = places(database.get("NAME") or ":memory:")
+        if not kept or "sqlite3" not in database.get("ENGINE", ""):
             continue
-        database["NAME"] = kept = os.path.join(os.environ["DATA_DIR"], path[len("/app/") :].replace("/", "-"))
+        database["NAME"] = kept
         if os.path.exists(kept) or not os.path.exists(path):
             continue
         # The site begins with the records that were published with it. Later ones would replace those of its visitors.
@@ -52,6 +76,25 @@ def for_server(settings):
         except FileExistsError:
             pass  # another process of the server was first
         os.unlink(begun)
+    media = own("MEDIA_ROOT") or ""
+    path, kept = places(media)
+    if kept:
+        settings["MEDIA_ROOT"] = type(media)(kept)
+    if kept and os.path.isdir(path):
+
+        def begin(file, copy):
+            if not os.path.exists(copy):
+                begun = "{}.{}".format(kept, os.getpid())
+                shutil.copyfile(file, begun)
+                os.replace(begun, copy)
+
+        shutil.copytree(path, kept, copy_function=begin, ignore_dangling_symlinks=True, dirs_exist_ok=True)
+    routes = os.path.join("/app", (own("ROOT_URLCONF") or "").replace(".", "/") + ".py")
+    if os.path.exists(routes):
+        with open(routes, encoding="utf-8", errors="replace") as file:
+            # Django's own route for uploaded files works only while DEBUG is on. Without one they may not be for everybody.
+            if re.search("(?m)^[^#]*static[(][^)]*MEDIA_", file.read()):
+                settings["MIDDLEWARE"] = [*(own("MIDDLEWARE") or ()), settings["__name__"] + ".uploaded_files"]
 
 
 for_server(globals())

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 34
+VERSION = 35
 
 writing = threading.Lock()
 
