@@ -146,6 +146,13 @@ def proxy(host, wanted):
                 with open(os.path.join(folder, name), "rb") as file:
                     return 200, file.read()
         return 404, b""
+    closed = re.search(r"@closed \{\n\t\tpath (.*)", block)
+    if closed and not wanted.startswith("/.well-known/"):
+        import fnmatch
+        import shlex
+
+        if any(fnmatch.fnmatchcase(wanted, pattern) for pattern in shlex.split(closed.group(1))):
+            return 404, b""
     name, port = re.search(r"reverse_proxy (.*):(\d+)", block).groups()
     target = load("containers", name)
     try:
@@ -206,6 +213,10 @@ def start(container):
                 raise ConnectionError
             if slow:
                 time.sleep(1)
+            file = container["source"] + wanted
+            if "shares" in words and os.path.isfile(file):
+                with open(file, "rb") as content:
+                    return 200, content.read()
             return 200, text
 
         container["pid"] = in_background(listen(address, port), answer)
@@ -255,7 +266,7 @@ def docker_run(args, begins=True):
             save("containers", name, dict(container, state="created"))
             fail("Bind for 0.0.0.0:80 failed: port is already allocated", 125)
     elif built:
-        container.update(does=built["does"], version=built["version"], state="created")
+        container.update(does=built["does"], version=built["version"], source=built["source"], state="created")
         if begins:
             start(container)
     elif image.startswith(("postgres:", "redis:")):
@@ -278,7 +289,8 @@ def docker_build(args):
     if "unbuildable" in does:
         print("npm error: so the test wants it")
         sys.exit(1)
-    save("images", options["-t"], {"name": options["-t"], "does": does.translate(dict.fromkeys(map(ord, '",]'), " ")), "version": text})
+    does = does.translate(dict.fromkeys(map(ord, '",]'), " "))
+    save("images", options["-t"], {"name": options["-t"], "does": does, "version": text, "source": rest[0]})
     print("Successfully built")
 
 

@@ -326,6 +326,31 @@ def receive_project(target):
     expect(built.data.notice).toContain('серверная часть не работает: backend.')
   })
 
+  it.concurrent('shows nobody the databases, keys and code of a program that gives out its own folder', async () => {
+    const hidden = ['index.js', 'orders.sqlite', 'backend/main.py', 'a/Dump(2).sql', 'token.json', 'crm.xlsx']
+    const shown = ['index.html', 'js/bot.js', 'data/prices.db', 'api/list.json', '.well-known/a.json']
+    const files = {
+      ...Object.fromEntries([...hidden, ...shown].map((path) => [path, path])),
+      'index.html': '<script src="js/bot.js"></script><script>fetch("data/prices.db")</script>',
+      'index.js': 'app.use(express.static(".")).listen(process.env.PORT)',
+      'package.json': '{"dependencies":{"express":"5"}}',
+    }
+    const statuses = async (name: string, paths: string[]) =>
+      Promise.all(paths.map(async (path) => (await server.get(`${name}.${SERVER}`, `/${path}`)).status))
+    const publish = (start: string) =>
+      host('deploy folder', pack({ ...files, 'yelto.json': JSON.stringify({ start }) }, ['crm.xlsx']))
+
+    expect((await publish('shares')).data.notice).toContain('всю папку проекта')
+    // Some appear only once the program runs.
+    expect(await statuses('folder', [...hidden, 'new.sqlite-wal', '.npmrc'])).toEqual(Array(8).fill(404))
+    expect(await statuses('folder', [...shown, 'api/orders'])).toEqual(Array(6).fill(200))
+    // A program that gives out nothing by itself may answer there as it likes.
+    expect((await publish('serve')).data.notice).toBe('')
+    expect(await statuses('folder', hidden)).toEqual(Array(6).fill(200))
+    await host('rollback folder')
+    expect(await statuses('folder', hidden)).toEqual(Array(6).fill(404))
+  })
+
   it.concurrent('shows nobody what the developer of a site tells his agents, but a page of that name', async () => {
     const files = { 'CLAUDE.md': 'root / x', 'docs/AGENTS.md': 'root / x', 'opencode.json': '{}', 'agents.md': 'page' }
     await host('deploy notes', pack({ 'index.html': 'one', ...files }))

@@ -8,6 +8,7 @@ import containers from './host/containers.py?raw'
 import django from './host/django.py?raw'
 import environment from './host/environment.py?raw'
 import execute from './host/execute.py?raw'
+import exposed from './host/exposed.py?raw'
 import main from './host/main.py?raw'
 import named from './host/named.py?raw'
 import output from './host/output.py?raw'
@@ -43,6 +44,7 @@ const MODULES = [
   backends,
   upload,
   sites,
+  exposed,
   releases,
   power,
   reports,

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 35
+VERSION = 36
 
 writing = threading.Lock()
 

@@ -69,6 +69,9 @@ def site_block(record, addresses):
             lines += ["\t\ttry_files {path} {path}.html {path}/ /index.html"]
         lines += ["\t\tfile_server {", "\t\t\thide .* " + " ".join(PHP_FILES + AGENT_FILES), "\t\t}", "\t}"]
     else:
+        if record.get("closed"):
+            lines += ["\t@closed {", "\t\tpath " + " ".join(record["closed"]), "\t\tnot path /.well-known/*", "\t}"]
+            lines += ["\trespond @closed 404"]
         lines += ["\treverse_proxy yelto-{name}-{release}:{port}".format(**record)]
     return lines + ["}", ""]
 

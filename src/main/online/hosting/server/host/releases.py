@@ -11,6 +11,7 @@ from .apps import container_name, hosted_app
 from .backends import backends_beside, idle_backends
 from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
+from .exposed import closed_addresses, gives_own_folder, hidden_in
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
@@ -28,7 +29,7 @@ GIB = 1024**3
 RUNTIMES = {"static": "сайт без сервера", "node": "Node.js", "python": "Python", "docker": "Dockerfile"}
 
 # What differs between the releases of one application, so that a rollback finds the former as it was.
-SHAPE = ("kind", "runtime", "port", "spa", "source")
+SHAPE = ("kind", "runtime", "port", "spa", "source", "closed")
 
 # Its own default value is for builds elsewhere.
 ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*(?:=[^\n\\]*)?$")
@@ -47,8 +48,8 @@ TAKEN_RE = re.compile(r"(?i)(?<![\w.-])(?:lock(?:ed)?|conflict)(?![\w-])")
 
 
 def shape_of(record):
-    # Earlier scripts noted no source, and a rollback to their release must not keep that of the later one.
-    return {"source": None, **{key: record[key] for key in SHAPE if key in record}}
+    # Earlier scripts noted neither, and a rollback to their release must not keep those of the later one.
+    return {"source": None, "closed": [], **{key: record[key] for key in SHAPE if key in record}}
 
 
 def image_name(name, release):
@@ -249,6 +250,11 @@ NOT_SHOWN = (
     " Серверную часть опубликуйте отдельно, из её папки. Если такой файл всё же нужен странице, укажите в ней его полное имя."
 )
 
+OWN_FOLDER = (
+    "Сайт отдаёт посетителям всю папку проекта. Базы данных, ключи и код в ней закрыты: {}. Остальные файлы открыты"
+    " всем: перенесите страницы в отдельную папку и отдавайте только её."
+)
+
 NOT_RUN = (
     "Опубликованы только страницы, а серверная часть не работает: {}. Формы и запросы, которым она нужна, не сработают."
     " Если она запускается вместе с сайтом, укажите её команду в yelto.json в поле start. Отдельную программу опубликуйте"
@@ -365,7 +371,11 @@ def publish(record, release, folder):
         record.update(kind="static", spa=plan["spa"], port=None)
     else:
         keys = hide_from_visitors(source, secret) if plan["runtime"] == "docker" else ""
-        notice = " ".join(filter(None, [start_release(record, release, plan, wishes), plan.get("notice"), keys]))
+        started = start_release(record, release, plan, wishes)
+        is_open = record["kind"] == "web" and gives_own_folder(record, release, source)
+        hidden = hidden_in(source, secret) if is_open else []
+        record["closed"] = closed_addresses(source, hidden) if is_open else []
+        notice = " ".join(filter(None, [started, plan.get("notice"), keys, told_left(hidden, OWN_FOLDER)]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))

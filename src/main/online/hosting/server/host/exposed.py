@@ -1,0 +1,76 @@
+# Programs that give visitors the whole folder in which they lie, as `express.static('.')` does. Everybody could read their
+# databases and keys there.
+
+import os
+import re
+from http.client import HTTPConnection, HTTPException
+
+from .apps import container_name
+from .backends import BACKEND_RE, backends_beside, lies_below
+from .containers import inner_address, inspect
+from .projects import PYTHON_NEEDS, files_below, package_entry, read_package, read_text
+from .proxy import AGENT_FILES, default_host
+from .sites import PRIVATE, holds_keys, is_one_of
+from .starting import SILENT
+from .state import config
+
+# Every project with a program has one of them, and nobody shows it on purpose.
+SIGNS = ("package.json", *PYTHON_NEEDS, "Dockerfile", "main.py", "app.py", "server.py")
+# Many appear only once the program runs.
+DATABASES = ["*." + kind + part for kind in ("db", "sqlite", "sqlite3") for part in ("", "-wal", "-shm", "-journal")]
+
+
+def beginning(path):
+    if not os.path.isfile(path):
+        return b""
+    with open(path, "rb") as file:
+        # Package managers may add a line at the end of package.json.
+        return file.read(1000).rstrip(b"} \r\n")
+
+
+def gives(address, record, path, text):
+    connection = HTTPConnection(address, record["port"], timeout=SILENT)
+    try:
+        # As from our proxy, or else the program might lead to HTTPS.
+        headers = {"Host": default_host(record, config()), "X-Forwarded-Proto": "https"}
+        connection.request("GET", "/" + path, headers=headers)
+        answer = connection.getresponse()
+        return answer.status == 200 and answer.read(len(text)) == text
+    finally:
+        connection.close()
+
+
+def gives_own_folder(record, release, source):
+    """Asks the program itself: there are too many ways to write one that does."""
+    address = inner_address(inspect(container_name(record["name"], release)))
+    known = {sign: beginning(os.path.join(source, sign)) for sign in SIGNS}
+    try:
+        return bool(address) and any(text and gives(address, record, sign, text) for sign, text in known.items())
+    except (OSError, HTTPException):
+        return False
+
+
+def hidden_in(source, secret):
+    """The files that no visitor would get if the folder were published as a site without a server."""
+    files = files_below(source)
+    beside = backends_beside(source)
+    entry = package_entry(source, read_package(source))
+    # It may also be a script of pages that the program writes itself.
+    program = entry if entry and ".listen(" in read_text(source, entry) else None
+
+    def is_hidden(path):
+        name = os.path.basename(path)
+        # Of a folder with a program only these: at its other addresses the program itself may answer.
+        is_backend = BACKEND_RE.fullmatch(name) and lies_below(path + "/", beside)
+        is_private = holds_keys(name) or is_one_of(name, PRIVATE) or name in AGENT_FILES
+        return is_backend or is_private or path == program or os.path.join(source, path) in secret
+
+    return list(filter(is_hidden, files))
+
+
+def closed_addresses(source, hidden):
+    """For Caddy, in which a question mark stands for any character."""
+    shown = set(files_below(source)).difference(hidden)
+    # A page may load one.
+    databases = [pattern for pattern in DATABASES if not any(is_one_of(path, [pattern]) for path in shown)]
+    return ["*/.*", *databases, *('"/{}"'.format(re.sub(r"[^\w./ -]", "?", path)) for path in sorted(hidden))]
