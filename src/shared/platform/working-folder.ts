@@ -26,3 +26,9 @@ export function requireDisk(folder: string): Promise<void> {
   looks.set(folder, look)
   return look
 }
+
+/** Those of the projects whose disks answer. One that doesn't must not keep the others waiting. */
+export async function onAnsweringDisks<T extends { root: string }>(projects: readonly T[]): Promise<T[]> {
+  const looks = await Promise.allSettled(projects.map(({ root }) => requireDisk(root)))
+  return projects.filter((_, at) => looks[at]?.status === 'fulfilled')
+}

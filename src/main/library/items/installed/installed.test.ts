@@ -1,12 +1,17 @@
-import { mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
 import type { CatalogItem } from '#shared/library/items'
+import { silenceDisk } from '../../../../../tests/silent-disk.ts'
 import { createInstallLog } from '../install/install-log.ts'
 import { openLibrary, testItem } from '../testing.ts'
 import { createInstalled, type InstalledDeps } from './installed.ts'
+
+vi.mock('node:fs', { spy: true })
+vi.mock('node:fs/promises', { spy: true })
 
 const server = (name: string) => testItem({ id: `mcp:${name}`, install: { via: 'mcp-add-json', name, mcpJson: {} } })
 const plugin = (name: string) => testItem({ id: `plugin:${name}`, install: { via: 'plugin', pluginId: `${name}@m` } })
@@ -127,6 +132,18 @@ test('an item may still be attached where nobody can say', async () => {
   expect(await attached()).toEqual([true, true])
   renameSync(project, `${project}-away`)
   expect(await attached()).toEqual([true, true])
+})
+
+test('a project whose disk keeps silent may have the item, and stops nobody', async () => {
+  const { project, roots, requests } = openHome([server('demo')], { 'project/.mcp.json': { mcpServers: { demo: {} } } })
+  await silenceDisk('/nas')
+  const { isAttached } = createInstalled({ workspaceRoots: () => ['/nas'] } as unknown as InstalledDeps)
+  const attached = isAttached(server('other'))
+  const places = requests['library:attachments']('mcp:demo', [{ id: 'w3', name: '', root: '/nas' }, ...roots])
+  await vi.waitFor(() => expect(stat).toHaveBeenCalledWith(project))
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect([await attached, (await places).map(({ label }) => label)]).toEqual([true, ['Проба']])
+  expect(vi.mocked(existsSync).mock.calls.filter(([path]) => String(path).startsWith('/nas'))).toEqual([])
 })
 
 test('a scan that began before a change is neither joined nor kept', async () => {

@@ -10,6 +10,7 @@ import type {
   ItemAttachment,
   VisibilityReply,
 } from '#shared/library/items'
+import { onAnsweringDisks } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { CatalogCopy } from '../catalog/catalog-copy.ts'
 import type { IndexEntry } from '../catalog/parts.ts'
@@ -165,7 +166,7 @@ export function createInstalled({
       const places: ItemAttachment[] = []
       const everywhere = await attachedAt(item, 'user')
       if (everywhere) places.push({ scope: 'user', label: 'Везде', ...everywhere })
-      for (const { id, name, root } of roots) {
+      for (const { id, name, root } of await onAnsweringDisks(roots)) {
         const here = root && (await attachedAt(item, 'project', root))
         if (here) places.push({ scope: 'project', workspaceId: id, label: name || root, ...here })
       }
@@ -180,10 +181,10 @@ export function createInstalled({
       // That file names the folders.
       if ((await isDamaged('mcp-add-json', 'user')) || (await mayBeAt('user'))) return true
       const workspaces = workspaceRoots().filter(Boolean)
-      if (!workspaces.every((root) => existsSync(root))) return true
-      for (const root of new Set([...workspaces, ...(await knownFolders())])) {
-        if (root && (await mayBeAt('project', root))) return true
-      }
+      const folders = [...new Set([...workspaces, ...(await knownFolders())])].filter(Boolean)
+      const answering = await onAnsweringDisks(folders.map((root) => ({ root })))
+      if (answering.length < folders.length || !workspaces.every((root) => existsSync(root))) return true
+      for (const root of folders) if (await mayBeAt('project', root)) return true
       return false
     },
 

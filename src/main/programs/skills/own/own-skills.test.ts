@@ -1,6 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
+import { silenceDisk } from '../../../../../tests/silent-disk.ts'
 import { testSkillsHome } from '../testing.ts'
 import { createOwnSkills } from './own-skills.ts'
 
@@ -208,6 +209,19 @@ test('a skill of Codex stays everywhere when several projects have the same one'
   home.write(Object.fromEntries(files.map((file) => [file, 'Общий'])))
   expect(await skills.list([app, shop])).toMatchObject([{ codexInstalled: false }, { codexInstalled: false }])
   expect([home.has('.agents/skills/cc/SKILL.md'), home.has(BACKUPS)]).toEqual([true, false])
+})
+
+test('a project whose disk keeps silent holds up no skill of the others', async () => {
+  const { home, skills, app, draft } = start()
+  home.write({ 'app/.claude/skills/cc/SKILL.md': 'Проект' })
+  await silenceDisk('/nas')
+  const away = { id: 'w2', name: 'Магазин', root: '/nas/shop' }
+  const listed = skills.list([away, app])
+  const refused = expect(skills.createSkill({ ...draft, scope: 'workspace', root: away.root })).rejects.toThrow('/nas')
+  expect(await skills.createSkill(draft)).toMatchObject({ ok: true })
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect((await listed).map(({ slug }) => slug)).toEqual(['demo', 'cc'])
+  await refused
 })
 
 test('a switch for Codex makes the copy first, and a limit switches the skill on for all others', async () => {

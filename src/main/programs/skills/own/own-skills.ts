@@ -5,6 +5,7 @@ import { join, relative } from 'node:path'
 import { readOptional } from '#main/base/platform'
 import { onlyObjects, serialQueue, text } from '#shared/base'
 import { type MySkill, parseFrontmatter, type SkillRoot, type SkillSource } from '#shared/library/items'
+import { onAnsweringDisks, requireDisk } from '#shared/platform'
 import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.ts'
 import { createAccess } from './access.ts'
 import { createEditing, type EditingDeps } from './editing.ts'
@@ -17,18 +18,27 @@ export interface OwnSkillsDeps extends Pick<EditingDeps, 'removedLibrarySkill'> 
 }
 
 export function createOwnSkills({ changeProject, removedLibrarySkill }: OwnSkillsDeps) {
+  /** Nobody waits in it for a disk that doesn't answer: the skills of all other projects would wait too. */
   const turns = serialQueue()
-  const change: ChangeSkill = ({ dir, codexDir, target }, work) =>
-    turns.run(() => {
-      const { scope, root = '' } = target
-      if (scope === 'user') return work()
-      const paths = [dir, codexDir, resolveSkillVisibilityPaths(target).claudeSettings]
-      return changeProject(
+  const change: ChangeSkill = async ({ dir, codexDir, target }, work) => {
+    const { scope, root = '' } = target
+    if (scope === 'user') return turns.run(work)
+    await requireDisk(root)
+    const paths = [dir, codexDir, resolveSkillVisibilityPaths(target).claudeSettings]
+    return turns.run(() =>
+      changeProject(
         root,
         paths.map((path) => relative(root, path)),
         work,
-      )
-    })
+      ),
+    )
+  }
+  async function look(workspaces: readonly SkillRoot[], migrates: boolean): Promise<MySkill[]> {
+    const answering = await onAnsweringDisks(workspaces)
+    // What a project has that can't be read now must not be taken for another one's.
+    const areAll = answering.length === workspaces.length
+    return turns.run(() => listMySkills(answering, migrates && areAll))
+  }
 
   return {
     ...createEditing({ change, removedLibrarySkill }),
@@ -40,11 +50,11 @@ export function createOwnSkills({ changeProject, removedLibrarySkill }: OwnSkill
         name: text(name),
         root: text(root),
       }))
-      return turns.run(() => listMySkills(roots, true))
+      return look(roots, true)
     },
 
     /** The same list for who only looks: no file is touched. */
-    seen: (workspaces: readonly SkillRoot[]): Promise<MySkill[]> => turns.run(() => listMySkills(workspaces, false)),
+    seen: (workspaces: readonly SkillRoot[]): Promise<MySkill[]> => look(workspaces, false),
 
     async readSkillSource(request: Request): Promise<SkillSource | null> {
       const folders = foldersIn(request, '')
