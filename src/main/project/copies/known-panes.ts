@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { withDeadline } from '#shared/base'
-import { byLink, isInside } from '#shared/platform'
+import { byLink, isInside, requireDisk } from '#shared/platform'
 import type { LoadedState } from '#shared/window/state'
 
 /** The disk of another workspace may not answer. */
@@ -49,7 +49,8 @@ export class KnownPanes {
     if (!folder) return folder
     const places = await Promise.all(
       this.workspaces.map(async ({ root }) => {
-        const real = await withDeadline(realpath(root), DISK_MS, () => root).catch(() => root)
+        const found = requireDisk(root).then(() => realpath(root))
+        const real = await withDeadline(found, DISK_MS, () => root).catch(() => root)
         return { root, real }
       }),
     )

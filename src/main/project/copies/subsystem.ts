@@ -9,7 +9,7 @@ import type { Trash } from '#main/project/files'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { withDeadline } from '#shared/base'
-import { isInside, isThere, pathKey } from '#shared/platform'
+import { isInside, isThere, pathKey, requireDisk } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
 import type { ParallelPaneView, UnreleasedWork } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
@@ -193,7 +193,10 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
 
   stored.on('workspacesLoaded', parallelOnState)
   stored.on('workspacesLoaded', ({ workspaces }) => {
-    for (const { root } of workspaces) void bringBackTakenOut(root).catch(() => {}) // most often it has no git
+    for (const { root } of workspaces) {
+      const broughtBack = requireDisk(root).then(() => bringBackTakenOut(root))
+      broughtBack.catch(() => {}) // most often it has no git
+    }
   })
   stored.on('workspacesSaved', parallelOnState)
   terminals.on('spawned', ({ options: { paneId } }) => {

@@ -4,9 +4,19 @@ import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { hostileRepository, initRepo, isolateGit, testRepo } from '#main/base/git/testing'
 import { folderWith } from '#main/base/path-guards/testing'
+import { silenceDisk } from '../../../../tests/silent-disk.ts'
 import { fuzzyScore } from './fuzzy.ts'
 import { fsFindFiles } from './quick-open.ts'
 import { fsSearch } from './search.ts'
+
+vi.mock('node:fs/promises', { spy: true })
+
+test('a search in a project whose disk keeps silent ends, so that the others can be searched', async () => {
+  await silenceDisk('/nas')
+  const found = fsSearch('/nas/shop', 'hit', { limit: 9 })
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(await found).toMatchObject({ ok: false, error: expect.stringContaining('/nas/shop не отвечает') })
+})
 
 describe.each(['a repository', 'a plain folder'])('searching %s', (kind) => {
   function project(files: Record<string, string>) {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { assertPlainPath, holdInside, resolveRoot } from '#main/base/path-guards'
-import { fileFailure } from '#shared/platform'
+import { fileFailure, requireDisk } from '#shared/platform'
 import type { FsSearchResult } from '#shared/project/files'
 import { type FoundLine, gitGrep } from './git-grep.ts'
 import { BINARY_TEST_BYTES, looksBinary, readStart } from './read.ts'
@@ -54,6 +54,7 @@ export async function fsSearch(root: string, query: string, { limit }: { limit: 
   const most = Math.min(Math.max(1, Math.floor(limit)), MOST_HITS)
   try {
     const folder = assertPlainPath(root)
+    await requireDisk(folder)
     const ofGit = await gitGrep(folder, wanted, most + 1)
     const { found, partial } = ofGit
       ? { found: ofGit, partial: false }
