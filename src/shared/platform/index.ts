@@ -33,6 +33,7 @@ export {
   writeTextAtomic,
 } from './json-file.ts'
 export { atomicJsonFile, type JsonStore } from './json-store.ts'
+export { markedComputing } from './marked-computing.ts'
 export { withoutMultiplexer } from './multiplexers.ts'
 export { hasLostName, namesIn } from './names-in.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'

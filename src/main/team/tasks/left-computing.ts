@@ -1,18 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { type ComputingProcess, platform } from '#shared/platform'
+import { type ComputingProcess, markedComputing } from '#shared/platform'
 
 const LOOK_EVERY_MS = 2000
 /** A server that has built the project before, and the agent's own program, rest for most of such a time, unlike a training. */
 const ROUND_MS = 10_000
 /** What is about to end, as a last run of the tests, has ended by then. */
 const ENDS_WITHIN_MS = 60_000
-
-async function computing(folder: string, chatId: string): Promise<ComputingProcess[]> {
-  const programs = (await platform.computingIn?.(folder, true)) ?? []
-  const isAgents = programs.map(({ pid }) => platform.hasEnvironment?.(pid, [`YELTO_CHAT_ID=${chatId}`]))
-  const ofAgent = await Promise.all(isAgents)
-  return programs.filter((_, at) => ofAgent[at])
-}
 
 const namesOf = (programs: readonly ComputingProcess[]) => [...new Set(programs.map(({ name }) => name))]
 
@@ -30,7 +23,8 @@ export async function leftComputing(
   let roundBegan = 0
   let before = new Map<number, number>()
   for (;;) {
-    const programs = await computing(folder, chatId).catch(() => []) // a system that can't tell holds nothing up
+    // A system that can't tell holds nothing up.
+    const programs = await markedComputing(folder, [`YELTO_CHAT_ID=${chatId}`], true).catch(() => [])
     if (programs.length === 0) return []
     if (roundBegan === 0) await onWait(namesOf(programs))
     const now = Date.now()

@@ -29,6 +29,7 @@ let checks: string[]
 let waitAt: number | undefined
 let off: CalledOff | undefined
 let draft: boolean
+let computing: () => string | undefined
 let restarted: boolean
 let retryAt: number | undefined
 let moves: string[]
@@ -48,6 +49,7 @@ beforeEach(() => {
   waitAt = undefined
   off = undefined
   draft = false
+  computing = () => undefined
   restarted = true
   retryAt = undefined
   moves = []
@@ -73,6 +75,7 @@ beforeEach(() => {
       return { ok: true, restarted, handoff: result }
     },
     hasDraft: () => draft,
+    computing: async () => computing(),
     arm: ({ provider }, { resetsAt }) => {
       if (provider !== 'opencode') waitAt = resetsAt + 3 * MINUTE
       return waitAt
@@ -211,6 +214,23 @@ test('a conversation whose user writes in its pane waits for its reset in place 
   service.policyChanged(false)
   await settle(MINUTE)
   expect([moves.length, shown().mode]).toEqual([1, 'ask'])
+})
+
+test('a training that the agent has left running is not ended by a move: the conversation waits for its reset', async () => {
+  policy.mode = 'auto'
+  computing = () => 'python'
+  await report()
+  await settle(HOUR)
+  expect([moves, shown().mode]).toEqual([[expect.stringContaining('ещё выполняется python')], 'ask'])
+  expect(shown().waitAt).toBe(START + 3 * HOUR + 3 * MINUTE)
+})
+
+test('a move that is called off at the last moment does not happen', async () => {
+  policy.mode = 'auto'
+  computing = () => void service.cancelAuto('p', shown().id)
+  await report()
+  await settle(MINUTE)
+  expect([moves, shown().mode]).toEqual([[], 'ask'])
 })
 
 test.each<[string, AvailabilityStatus, number | undefined]>([

@@ -40,6 +40,8 @@ export interface LimitFallbackDeps {
   handoff(paneId: string, candidate: LimitCandidateSpec, limit: LimitNotice): Promise<LimitHandoffResult>
   /** The user has typed something in the pane that its program would take along when it ends. */
   hasDraft(paneId: string): boolean
+  /** The name of what the pane's agent has left computing, such as a training: it would end with the pane's program. */
+  computing(pane: PaneLink): Promise<string | undefined>
   /** Answers when the pane will go on; nothing for a program that cannot wait. */
   arm(pane: PaneLink, limit: LimitNotice & { resetsAt: number }, byUser: boolean): number | undefined
   disarm(paneId: string): void
@@ -455,10 +457,15 @@ export class LimitFallbackService {
       return
     }
     if (offer.mode !== 'auto' || choice !== verified?.id || verified?.availability?.status !== 'available') return
-    offer.autoAt = clock.now() + COUNTDOWN_MS
+    const at = clock.now() + COUNTDOWN_MS
+    offer.autoAt = at
     open.countdown = clock.after(COUNTDOWN_MS, async () => {
       const { paneId, id } = offer
-      if (this.deps.hasDraft(paneId)) return this.stay(open)
+      const pane = this.deps.pane(paneId)
+      const job = pane && (await this.deps.computing(pane))
+      if (offer.autoAt !== at) return // called off meanwhile
+      if (this.deps.hasDraft(paneId)) return this.stay(open, UNSENT)
+      if (job) return this.stay(open, `В панели ещё выполняется ${job}, и переход это оборвёт.`)
       const result = await this.continue(paneId, id, choice, true)
       if (result.ok && !result.restarted) this.deps.stranded(paneId)
       // Who has gone on there by then has nothing to decide.
@@ -467,10 +474,10 @@ export class LimitFallbackService {
     })
   }
 
-  /** The user has been told that the conversation would move by itself, and what he writes in its pane keeps it there. */
-  private stay(open: OpenOffer): void {
+  /** The user has been told that the conversation would move by itself, and something in its pane would be lost by that. */
+  private stay(open: OpenOffer, reason: string): void {
     const { offer } = open
-    offer.error = UNSENT
+    offer.error = reason
     this.waitByItself(open, offer.limit.resetsAt)
     this.leaveToUser(open)
     this.deps.failed(offer)
