@@ -59,6 +59,9 @@ const press = (held: string, key: string, code: string): KeyPress => ({
 test.each([
   ['C', 'д', 'KeyL', 'focus-url'],
   ['M', 'w', 'Comma', 'close-tab'],
+  ['C', 'ц', 'KeyW', 'close-tab'],
+  ['C', 'z', 'KeyW', undefined],
+  ['C', ',', 'KeyW', undefined],
   ['CS', 'Е', 'KeyT', 'reopen-tab'],
   ['CS', 'К', 'KeyR', undefined],
   ['CS', '+', 'Equal', undefined],

@@ -65,13 +65,19 @@ const SHORTCUTS: Record<string, Record<string, Shortcut>> = {
   },
 }
 
+/**
+ * Another Latin letter or a sign was typed, as Z in the place of W on a French keyboard. Where letters of other scripts are typed,
+ * the place says which one is meant.
+ */
+const isOther = (key: string, code: string) => /^[!-~]$/.test(key) && code.startsWith('Key')
+
 /** A number is the place of a tab, from 0. */
 export function shortcutFor({ key, code, ctrl, meta, alt, shift }: KeyPress): Shortcut | number | undefined {
   const held = `${ctrl || meta ? 'Ctrl' : ''}${alt ? 'Alt' : ''}${shift ? 'Shift' : ''}`
   const digit = held === 'Ctrl' ? /^Digit([1-9])$/.exec(code || `Digit${key}`)?.[1] : undefined
   if (digit) return digit === '9' ? 'tab-last' : Number(digit) - 1
   const table = SHORTCUTS[held]
-  return table?.[key.toLowerCase()] ?? table?.[code]
+  return table?.[key.toLowerCase()] ?? (isOther(key, code) ? undefined : table?.[code])
 }
 
 export const comboFromInput = ({ key, code, ctrl, alt, shift, meta }: KeyPress): string =>
