@@ -45,10 +45,12 @@ async function* linesOf(entries: readonly Entry[]) {
 
 /**
  * A start has nothing to do for the task but to show it. A team goes on by what its roles have answered, and the candidate of
- * a merged task may still have to be removed.
+ * a merged task may still have to be removed: while its disk doesn't answer, that is left to a later start.
  */
-export const mayRest = ({ status, ownerTeamId, candidate }: TaskRecord): boolean =>
-  !isBusy(status) && ownerTeamId === undefined && !(status === 'done' && candidate && existsSync(candidate.worktree))
+export const mayRest = ({ status, ownerTeamId, candidate }: TaskRecord, answers: boolean): boolean =>
+  !isBusy(status) &&
+  ownerTeamId === undefined &&
+  !(status === 'done' && candidate && answers && existsSync(candidate.worktree))
 
 /** For the next start, which then needn't read thousands of journals with all outputs to show the board. */
 export const writeIndex = (directory: string, entries: readonly Entry[]): Promise<void> =>

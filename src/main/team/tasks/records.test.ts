@@ -1,11 +1,17 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import type { TaskRecord } from '#shared/team/tasks'
+import { silenceDisk } from '../../../../tests/silent-disk.ts'
 import { prepareMergeCandidate } from './candidates.ts'
+import type { CopyPackages } from './packages.ts'
 import { TaskRecords } from './records.ts'
+import { CopyRoom } from './room.ts'
 import { taskInput, taskProject, taskService } from './testing.ts'
+
+vi.mock('node:fs', { spy: true })
+vi.mock('node:fs/promises', { spy: true })
 
 /** A stored task, changed by `change` as a process that was killed might have left it. */
 async function leftBehind(
@@ -81,6 +87,28 @@ test('the candidate of a merged task goes, also when the application died before
   }))
   await restart()
   await vi.waitFor(() => expect(readdirSync(`${project.root}-worktrees`)).toEqual([expect.stringMatching(/^t-/)]))
+})
+
+test('a merged task of a project whose disk keeps silent stops neither a start nor the check of another one', async () => {
+  const root = '/nas/shop'
+  const { project } = await leftBehind(({ workspace }) => ({
+    status: 'done',
+    updatedAt: 0,
+    root,
+    workspace: { ...workspace, root, worktree: '/nas/shop-worktrees/t-1' },
+    candidate: { worktree: '/nas/shop-worktrees/check-0123456789ab', commit: 'c' },
+  }))
+  await silenceDisk('/nas')
+  const directory = join(project.home, '.tasks')
+  const records = new TaskRecords({ directory, changed() {}, gone() {}, endWork: async () => {} })
+  await records.init()
+  const saved = vi.fn()
+  void new CopyRoom(records, {} as CopyPackages).save('other').then(saved)
+  await vi.advanceTimersByTimeAsync(15_000)
+  await vi.waitFor(() =>
+    expect([saved.mock.calls.length, readdirSync(directory)]).toEqual([1, expect.arrayContaining(['index.jsonl'])]),
+  )
+  expect(vi.mocked(existsSync).mock.calls.filter(([path]) => String(path).startsWith('/nas'))).toEqual([])
 })
 
 test('a copy that was made right before the application died belongs to its task', async () => {

@@ -3,7 +3,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { commonDirOf, gitLine } from '#main/base/git'
 import { isRecord, serialQueues } from '#shared/base'
-import { PRIVATE_FOLDER, pathKey, writeJsonAtomic } from '#shared/platform'
+import { onAnsweringDisks, PRIVATE_FOLDER, pathKey, requireDisk, writeJsonAtomic } from '#shared/platform'
 import {
   goesOnByItself,
   isUuid,
@@ -331,10 +331,18 @@ export class TaskRecords {
         else await this.settle(value)
       }
     }
-    const resting = [...this.records.values()].filter(mayRest)
-    if (resting.length === index.size && resting.every(({ id }) => this.asleep.has(id))) return
+    // Nobody waits for it, nor for the disks of the projects.
+    this.noteResting(stamps, index.size).catch((error) => console.warn('[tasks] index:', error))
+  }
+
+  /** `stamps`: by task, of the journals as they were read. `known`: how many tasks the index has. */
+  private async noteResting(stamps: ReadonlyMap<string, string>, known: number) {
+    const tasks = [...this.records.values()]
+    const answering = new Set(await onAnsweringDisks(tasks))
+    const resting = tasks.filter((task) => mayRest(task, answering.has(task)))
+    if (resting.length === known && resting.every(({ id }) => this.asleep.has(id))) return
     const entries = resting.map((task) => ({ stamp: stamps.get(task.id) ?? '', task }))
-    writeIndex(directory, entries).catch((error) => console.warn('[tasks] index:', error))
+    await writeIndex(this.deps.directory, entries)
   }
 
   private read(file: string) {
@@ -358,7 +366,13 @@ export class TaskRecords {
       record = await this.save(record, record.status, message, { preview: { state: 'stopped' } })
     }
     const { id, status, candidate, root, folder, begunFor, workspace, workspaceProfile: profile } = record
-    if (status === 'done') this.discardOldCandidate(record, record)
+    if (status === 'done') {
+      const merged = record
+      requireDisk(root).then(
+        () => this.discardOldCandidate(merged, merged),
+        () => {}, // a later start removes it
+      )
+    }
     if (!goesOnByItself(record)) return
     if (status === 'merging' && candidate && (await isMerged(root, candidate))) {
       const message = 'После перезапуска подтверждён уже выполненный merge'

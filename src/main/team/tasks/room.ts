@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { removeCompiled } from '#main/project/copies'
+import { onAnsweringDisks } from '#shared/platform'
 import type { TaskRecord } from '#shared/team/tasks'
 import type { CopyPackages } from './packages.ts'
 import type { TaskRecords } from './records.ts'
@@ -41,7 +42,7 @@ export class CopyRoom {
     empty: (copy: TaskCopy, unusedSince: number) => Promise<void>,
   ) {
     const since = Date.now() - stays
-    for (const task of this.records.list()) {
+    for (const task of await onAnsweringDisks(this.records.list())) {
       const isOver = task.status === 'done' || task.status === 'archived'
       if (!isOver || task.updatedAt > since || seen.has(task)) continue
       // The copy before may have taken minutes, and the task's preview have started meanwhile.
