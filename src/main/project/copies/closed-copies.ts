@@ -1,6 +1,7 @@
 import type { Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
 import type { serialQueues } from '#shared/base'
+import { onAnsweringDisks } from '#shared/platform'
 import { adoptTrust, forgetCopiesForClaude } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
 import { removeDoubledReferences } from './doubled-references.ts'
@@ -52,11 +53,12 @@ export class ClosedCopies {
       .takeOverDeleted()
       .catch((error) => console.warn('[parallel] копии удалённого профиля не приняты:', error))
     this.forgetWithoutCopy()
-    for (const repo of new Set([...registry.copies.values()].map(({ repo }) => repo))) {
+    const copies = await onAnsweringDisks([...registry.copies].map(([paneId, { repo }]) => ({ paneId, root: repo })))
+    for (const repo of new Set(copies.map(({ root }) => root))) {
       await removeDoubledReferences(repo).catch(() => {}) // the project may be gone
     }
     let isAnyGone = false
-    for (const paneId of [...registry.copies.keys()]) {
+    for (const { paneId } of copies) {
       if (await turns.run(paneId, () => this.removeReleased(paneId))) isAnyGone = true
     }
     if (isAnyGone || !this.claudeSwept) await forgetCopiesForClaude()

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { readOptional } from '#main/base/platform'
-import { namesIn } from '#shared/platform'
+import { namesIn, onAnsweringDisks } from '#shared/platform'
 
 const BUILT_FOR = /<key>WorkspacePath<\/key>\s*<string>([^<]+)</
 /** Of a pane, a task or one of its checks. The copies of a team's roles lie beside their task's. A Swift package has no file. */
@@ -19,7 +19,8 @@ export async function removeBuildsOfXcode(): Promise<void> {
     const [, builtFor = ''] = BUILT_FOR.exec(info ?? '') ?? []
     const [copy, project = ''] = COPY.exec(builtFor.replaceAll('&amp;', '&')) ?? []
     // Its disk may only be unplugged.
-    const isGone = copy && !existsSync(copy) && existsSync(dirname(project))
+    if (!copy || (await onAnsweringDisks([{ root: project }])).length === 0) continue
+    const isGone = !existsSync(copy) && existsSync(dirname(project))
     if (isGone) await rm(join(builds, name), { recursive: true, force: true })
   }
 }
