@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { systemClock } from '#main/base/timing'
-import type { BrainAnswer } from '#main/programs/one-shot'
+import { type BrainAnswer, STOPPED } from '#main/programs/one-shot'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { WorkspaceBrains } from './brains.ts'
 import { AgentRecords } from './records.ts'
@@ -101,4 +101,22 @@ test.each<[string, object, boolean[]]>([
   )
   expect([await say('раз'), await say('два')]).toEqual([GIVEN, GIVEN])
   expect(begun).toEqual(expected)
+})
+
+const HEARD = { sessionId: 's', sessionStarted: true, sessionLength: 10 }
+
+test.each<[string, object, BrainAnswer[]]>([
+  ['was stopped', HEARD, [STOPPED]],
+  ['has failed, as the first one of all', { sessionLength: 0 }, [{ ok: false, error: 'нет сети' }]],
+  ['was cut off by the end of the application', { ...HEARD, isUnanswered: true }, []],
+])('a request that %s is void in the next turn, and is not mentioned after that', async (_, stored, failures) => {
+  const heard: string[] = []
+  const answers = [...failures, GIVEN, GIVEN]
+  const say = agentOf((message) => {
+    heard.push(message)
+    return answers.shift() ?? GIVEN
+  }, stored)
+  for (const _answer of [...answers]) await say('почини футер')
+  const isVoid = heard.map((message) => /^Сообщения выше.+ отменены/.test(message))
+  expect(isVoid).toEqual([...failures.map(() => false), true, false])
 })

@@ -14,7 +14,7 @@ import {
   specKey,
 } from '#main/programs/one-shot'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import { briefing, codexPrompt, withHistory } from './briefing.ts'
+import { afterUnanswered, briefing, codexPrompt, withHistory } from './briefing.ts'
 import type { AgentRecords } from './records.ts'
 
 const AGENT_IDLE_MS = 15 * 60_000
@@ -145,15 +145,17 @@ export class WorkspaceBrains {
 
   private async askClaude(workspaceId: string, message: string, stateless: boolean, signal: AbortSignal) {
     const { records } = this.deps
+    const told = !stateless && records.of(workspaceId).isUnanswered ? afterUnanswered(message) : message
     const heard = () => {
       const { sessionStarted, codexHistory } = records.of(workspaceId)
-      return stateless || sessionStarted ? message : withHistory(codexHistory, message)
+      return stateless || sessionStarted ? told : withHistory(codexHistory, told)
     }
     const askNew = async (before: BrainAnswer | undefined, legacy?: boolean): Promise<BrainAnswer> => {
       const spec = await this.spec(workspaceId, stateless, legacy)
       if (signal.aborted) return STOPPED
       if (typeof spec === 'string') return before ?? { ok: false, error: spec }
       if (before) this.of(workspaceId).brain?.kill()
+      if (!stateless) records.change(workspaceId, { isUnanswered: true })
       return this.brainFor(workspaceId, spec).ask(heard(), signal)
     }
 
@@ -179,7 +181,7 @@ export class WorkspaceBrains {
       const said = message.length + (answer.ok ? answer.text.length : 0)
       const sessionLength = records.of(workspaceId).sessionLength + said
       if (sessionLength > SESSION_MAX) records.renewSession(workspaceId)
-      else if (answer.ok) records.change(workspaceId, { sessionStarted: true, sessionLength })
+      else if (answer.ok) records.change(workspaceId, { sessionStarted: true, sessionLength, isUnanswered: false })
       this.rest(workspaceId, AGENT_IDLE_MS)
     }
     return answer

@@ -112,6 +112,16 @@ export function resultTurn(
   ].join('\n')
 }
 
+const VOID =
+  'Сообщения выше, после которых нет твоего ответа в JSON, отменены: человек остановил тебя, или помешал сбой. ' +
+  'Выполняй из них только то, что ниже повторено или о чём просят снова.'
+
+/**
+ * For a session in which messages were stopped or have failed: the human takes them for void. Claude Code itself writes
+ * "No response requested." below them.
+ */
+export const afterUnanswered = (message: string): string => [VOID, '', message].join('\n')
+
 /** For a program that has no session, or no longer: `history` stands in for it. */
 export const withHistory = (history: readonly string[], message: string): string =>
   [...(history.length > 0 ? ['ПРЕДЫДУЩИЕ СООБЩЕНИЯ ЭТОГО ВОРКСПЕЙСА:', ...history, ''] : []), message].join('\n')

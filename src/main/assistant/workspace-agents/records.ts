@@ -28,6 +28,8 @@ export interface WorkspaceAgentRecord {
   sessionStarted: boolean
   /** Characters that were said in it. */
   sessionLength: number
+  /** Its last message was stopped or has failed, and still stands there. */
+  isUnanswered: boolean
   /** Oldest first. */
   log: WorkspaceAgentEntry[]
   /** Stands in for a session where the program has none, or has it no longer. */
@@ -86,7 +88,12 @@ export interface TaskAnswer {
   since?: string
 }
 
-const freshSession = () => ({ sessionId: randomUUID(), sessionStarted: false, sessionLength: 0 })
+const freshSession = () => ({
+  sessionId: randomUUID(),
+  sessionStarted: false,
+  sessionLength: 0,
+  isUnanswered: false,
+})
 
 const freshRecord = (): WorkspaceAgentRecord => ({
   mode: 'agent',
@@ -124,14 +131,20 @@ function withLostTask(entry: WorkspaceAgentEntry): WorkspaceAgentEntry {
 }
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
-  const { mode, sessionId, sessionStarted, sessionLength, log, codexHistory, unheard } = objectOrEmpty(value)
+  const { mode, sessionId, sessionStarted, sessionLength, isUnanswered, log, codexHistory, unheard } =
+    objectOrEmpty(value)
   const known = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
   const entries = [...known, ...unanswered(known, onlyTexts(unheard))]
   const [id, length] = [textOrEmpty(sessionId), numberOnly(sessionLength)]
   // Older versions have not counted, and let a session grow for months.
   const session =
     id && length !== undefined
-      ? { sessionId: id, sessionStarted: sessionStarted === true, sessionLength: length }
+      ? {
+          sessionId: id,
+          sessionStarted: sessionStarted === true,
+          sessionLength: length,
+          isUnanswered: isUnanswered === true,
+        }
       : freshSession()
   return {
     mode: mode === 'terminals' ? mode : 'agent',
