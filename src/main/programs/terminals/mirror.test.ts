@@ -219,6 +219,18 @@ describe('saving', () => {
     expect(await saved(mirror)).toContain('line 5\r\n')
     expect(await saved(mirror)).toBeUndefined()
   })
+
+  test('who tries a smaller depth on the way to another one loses nothing that was printed', async () => {
+    const mirror = new ScrollbackMirror()
+    mirror.setScrollback(0)
+    mirror.feed('t1', numbered(8000))
+    await parsed(mirror)
+    mirror.setScrollback(2000)
+    const [shown, text] = [await mirror.snapshot('t1', () => 1), await saved(mirror)]
+    mirror.setScrollback(10_000)
+    mirror.feed('t1', 'next')
+    for (const kept of [shown?.data, text, await saved(mirror)]) expect(kept).toContain('line 1\r\n')
+  })
 })
 
 test('a mistake of who waits for the screen keeps nobody behind him waiting', async () => {

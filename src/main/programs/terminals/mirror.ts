@@ -2,6 +2,7 @@ import type { SizeMark } from '#daemon/terminals'
 import { createEvents } from '#shared/base'
 import { gridOf, typedLines } from '#shared/programs/input-box'
 import {
+  changeHistoryDepth,
   RESTORED_SEPARATOR,
   resizeForFullRepaint,
   resizeTerminal,
@@ -116,7 +117,7 @@ export class ScrollbackMirror {
         : MIRROR_MAX_SCROLLBACK
     if (depth === this.scrollback) return
     this.scrollback = depth
-    for (const { term } of this.panes.values()) term.options.scrollback = depth
+    for (const { term } of this.panes.values()) changeHistoryDepth(term, depth)
   }
 
   /** Announces the pane's screen more often, and also when output that is not live has changed it. */
@@ -350,8 +351,7 @@ export class ScrollbackMirror {
     return this.onceParsed(entry, () => {
       if (!this.holds(paneId, entry)) return
       this.scan(paneId, entry)
-      const scrollback = Math.min(this.scrollback, REATTACH_SCROLLBACK)
-      const data = this.tagged(paneId, entry, { scrollback, excludeAltBuffer: false })
+      const data = this.tagged(paneId, entry, { scrollback: REATTACH_SCROLLBACK, excludeAltBuffer: false })
       const { cols, rows } = entry.term
       return data === undefined ? undefined : { data: data + entry.scrollMargins(), cols, rows, mark: marked }
     })
@@ -431,7 +431,7 @@ export class ScrollbackMirror {
 
   private serializeNow(paneId: string, entry: MirrorEntry, paced: boolean): SavedHistory | undefined {
     this.scan(paneId, entry)
-    const scrollback = paced ? Math.min(this.scrollback, PERIODIC_SCROLLBACK) : this.scrollback
+    const scrollback = paced ? PERIODIC_SCROLLBACK : MIRROR_MAX_SCROLLBACK
     // A full-screen program's screen stays out: restored, it would leave the terminal in it.
     const text = this.tagged(paneId, entry, { scrollback, excludeAltBuffer: true })
     if (text === undefined) return

@@ -8,6 +8,7 @@ export type {
   PtyExitEvent,
   PtySnapshot,
 } from './events.ts'
+export { changeHistoryDepth } from './history-depth.ts'
 export { isMultiplexer } from './multiplexer.ts'
 export { limitOutputCost } from './output-limits.ts'
 export { outputText } from './output-text.ts'

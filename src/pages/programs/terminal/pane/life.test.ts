@@ -266,6 +266,20 @@ describe('output', () => {
   })
 })
 
+test('a smaller history from the settings leaves what is printed already', async () => {
+  const settings = { scrollback: 5000 }
+  const { terminal, text } = await open({ settings })
+  const choose = (scrollback: number) => {
+    settings.scrollback = scrollback
+    terminal.applySettings()
+  }
+  choose(2500)
+  await print(`first\r\n${'line\r\n'.repeat(2400)}`)
+  choose(2000)
+  choose(2500)
+  expect(text()).toContain('first')
+})
+
 test('a copy that nobody takes holds the keys behind the next paste only for a while', async () => {
   const { bridge, term, type } = await open({
     bridge: {

@@ -1,5 +1,6 @@
 import { CanvasAddon } from '@xterm/addon-canvas'
 import type { AppSettings } from '#shared/programs/settings'
+import { changeHistoryDepth } from '#shared/programs/terminals'
 import { terminalTheme } from '../renderer/terminal-theme.ts'
 import { createWebglController } from '../renderer/webgl-controller.ts'
 import type { WebglController } from '../support/types.ts'
@@ -99,7 +100,7 @@ export function createRenderer(core: PaneCore): Renderer {
       const before = applied
       const now = look()
       applied = now
-      if (now.scrollback !== before.scrollback) term.options.scrollback = scrollbackLines(now.scrollback)
+      if (now.scrollback !== before.scrollback) changeHistoryDepth(term, scrollbackLines(now.scrollback))
       const swaps = now.renderer !== before.renderer || now.seeThrough !== before.seeThrough
       const repaints = now.themeId !== before.themeId || now.fontSize !== before.fontSize || now.agent !== before.agent
       if (!swaps && !repaints) return
