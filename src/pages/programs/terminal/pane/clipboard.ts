@@ -34,6 +34,8 @@ function copiedByProgram(data: string): string {
 
 export interface Clipboard {
   pasteText(text: string): void
+  /** For a text from the widget's field: the same one coming again is the user's next. */
+  insertText(text: string): void
   doPaste(source: PasteSource): void
   /** False when nothing is selected. */
   doCopy(): boolean
@@ -60,9 +62,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   let inProgramAt = Number.NEGATIVE_INFINITY
   let lookedAt = Number.NEGATIVE_INFINITY
 
-  const pasteText = (text: string): void => {
-    if (!text) return
-    dedup.note(text, performance.now())
+  const insertText = (text: string): void => {
     const clean = sanitizePaste(text)
     if (!clean) return
     core.input.order.add(() => {
@@ -71,6 +71,11 @@ export function createClipboard(core: PaneCore): Clipboard {
       if (held) core.input.onTypedData(PASTE_START + clean + PASTE_END)
       else term.paste(clean)
     })
+  }
+
+  const pasteText = (text: string): void => {
+    dedup.note(text, performance.now())
+    insertText(text)
   }
 
   const clipboardText = async (): Promise<string> => {
@@ -199,6 +204,7 @@ export function createClipboard(core: PaneCore): Clipboard {
 
   return {
     pasteText,
+    insertText,
     doPaste,
     doCopy,
     cut(erase) {

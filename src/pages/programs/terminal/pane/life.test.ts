@@ -280,6 +280,16 @@ test('a smaller history from the settings leaves what is printed already', async
   expect(text()).toContain('first')
 })
 
+test('a letter that comes without a key reaches the program as often as it is typed', async () => {
+  const { bridge, putInField } = await open({ bridge: live() })
+  for (const text of ['к', 'л', 'а', 'с', 'с', '👍', '👍']) {
+    putInField(text)
+    await pass(200)
+  }
+  const typed = vi.mocked(bridge.ptyInput).mock.calls.map(([, data]) => data.replace(/<\/?paste>/g, ''))
+  expect(typed.join('')).toBe('класс👍👍')
+})
+
 test('a copy that nobody takes holds the keys behind the next paste only for a while', async () => {
   const { bridge, term, type } = await open({
     bridge: {

@@ -16,6 +16,7 @@ function headlessWidget(onWheelHandler: (handler: WheelHandler) => void) {
   const term = new headless.Terminal({ cols: 80, rows: 24, allowProposedApi: true })
   const { _core: core } = term as unknown as { _core: Pick<Terminal, 'onWriteParsed'> }
   const windowed = Object.assign(term, {
+    textarea: document.createElement('textarea'),
     onWriteParsed: core.onWriteParsed,
     hasSelection: () => false,
     getSelection: () => '',
@@ -73,6 +74,7 @@ export function openTestPane(fixture: PaneFixture = {}) {
   document.body.append(host)
   let turnWheel: WheelHandler = () => false
   const term = headlessWidget((handler) => (turnWheel = handler))
+  host.append(term.textarea!)
   let view: PaneView = QUIET_VIEW
   const terminal = openPane({
     paneId: pane.id,
@@ -103,6 +105,11 @@ export function openTestPane(fixture: PaneFixture = {}) {
     pane,
     view: () => view,
     type: (data: string) => term.input(data, true),
+    /** As a screen keyboard or an emoji picker does: there is no key for the text. */
+    putInField(text: string) {
+      term.textarea!.value = text
+      term.textarea!.dispatchEvent(new InputEvent('input', { data: text, inputType: 'insertText', composed: true }))
+    },
     turnWheel: (lines: number) =>
       turnWheel(new WheelEvent('wheel', { deltaY: lines, deltaMode: WheelEvent.DOM_DELTA_LINE })),
     /** The whole buffer, without empty rows at its end. */

@@ -7,7 +7,7 @@ import { watchTextField } from './text-field.ts'
 test('a letter comes from its key alone, however long the page is busy with it, and a text without keys as a whole', () => {
   const host = document.createElement('div')
   const textarea = host.appendChild(document.createElement('textarea'))
-  const pasteText = vi.fn()
+  const insertText = vi.fn()
   let sentAt = Number.NEGATIVE_INFINITY
   let sends = false
   // As the widget does with a letter of an input method.
@@ -23,7 +23,7 @@ test('a letter comes from its key alone, however long the page is busy with it, 
     onEnd() {},
     // The key was too long ago to be remembered.
     input: { isEcho: (_text: string, since: number) => sentAt >= since },
-    clipboard: { isOwnPaste: () => false, pasteText },
+    clipboard: { isOwnPaste: () => false, insertText },
   } as unknown as PaneCore)
   const put = (text: string) => {
     textarea.value = text
@@ -31,10 +31,10 @@ test('a letter comes from its key alone, however long the page is busy with it, 
   }
   textarea.dispatchEvent(new KeyboardEvent('keypress', { key: 'p' }))
   put('p')
-  expect(pasteText).not.toHaveBeenCalled()
+  expect(insertText).not.toHaveBeenCalled()
   put('p')
   put('привет')
   sends = true
   put('п')
-  expect(pasteText.mock.calls).toEqual([['p'], ['привет']])
+  expect(insertText.mock.calls).toEqual([['p'], ['привет']])
 })

@@ -85,7 +85,7 @@ export function watchTextField(core: PaneCore): TextField {
     }
     countSpace('paste')
     countSpace('pasteSp', spacesIn(text))
-    core.clipboard.pasteText(text)
+    core.clipboard.insertText(text)
   }
 
   /** The widget sends a finished composition from a timer and leaves it in the field, where it would pass for new text. */
