@@ -155,8 +155,8 @@ const howToTakeIn = (branch: string, since?: string) =>
  */
 export async function howToCatchUp(repo: string, candidate: MergeCandidate, begunAt: string): Promise<string> {
   const { baseCommit, sourceCommit, targetBranch } = candidate
-  if (!(await gitLine(repo, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--']))) return ''
   const since = await takenBack(repo, candidate, begunAt)
+  if (!since && !(await gitLine(repo, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--']))) return ''
   const news = `git log HEAD..${inShell(targetBranch)}`
   return ` Пока ты работал, ветка ${targetBranch} изменилась. Её новых коммитов (${news}) в твоей копии нет, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, since)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
 }
@@ -255,16 +255,18 @@ export async function takenBack(
 ): Promise<string | undefined> {
   const has = async (commit: string, part: string) =>
     part === commit || !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
-  if (await has(source, base)) return undefined
+  const hasBase = await has(source, base)
+  // Who only resets the branch leaves it at a commit that the task has by what was taken back.
+  const isLost = async (commit: string) => !(await has(base, commit)) && (!hasBase || (await has(commit, base)))
   const list = ['rev-list', '--first-parent', '--parents', source, `^${begunAt}`, '--']
   const own = (await gitLine(repo, list)).split('\n').map((line) => line.split(' '))
   const [first = ''] = own.at(-1) ?? []
   const places = await placesOf(repo, targetBranch)
   for (const [, , merged = ''] of own) {
     // With the agent's own work in it, as after a merge by hand, that would be left out too.
-    if (places.includes(merged) && !(await has(base, merged)) && !(await has(merged, first))) return merged
+    if (places.includes(merged) && (await isLost(merged)) && !(await has(merged, first))) return merged
   }
-  return !(await has(base, begunAt)) && (await has(source, begunAt)) ? begunAt : undefined
+  return (await isLost(begunAt)) && (await has(source, begunAt)) ? begunAt : undefined
 }
 
 /**

@@ -8,6 +8,7 @@ import { ignoredWork } from '#main/project/copies'
 import {
   acceptMergeCandidate,
   discardMergeCandidate,
+  howToCatchUp,
   MendableError,
   MergeCandidateOutdatedError,
   prepareMergeCandidate,
@@ -429,6 +430,26 @@ test('a task’s work stays whole where the user has merged the first part by ha
   project.commit({ 'd.txt': '' })
   await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
   expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
+})
+
+test.each([
+  { taken: 'merged', begunWithIt: false },
+  { taken: 'begun with', begunWithIt: true },
+])('a commit that a task has $taken stays out once the user resets it away', async ({ begunWithIt }) => {
+  const project = taskProject()
+  const early = begunWithIt ? undefined : await createTaskWorkspace(project.root, randomUUID())
+  project.commit({ 'dump.sql': 'пароль' }, 'по ошибке')
+  const workspace = early ?? (await createTaskWorkspace(project.root, randomUUID()))
+  const copy = folderAt(workspace.worktree)
+  copy.commit({ 'b.txt': '' })
+  if (early) copy.git('merge', '-q', '--no-edit', 'main')
+  copy.commit({ 'c.txt': '' })
+  project.git('reset', '-q', '--hard', 'HEAD^')
+  const candidate = await prepareMergeCandidate(workspace)
+  expect(await howToCatchUp(project.root, candidate, workspace.checkpoint)).toContain('git rebase --onto main')
+  await acceptMergeCandidate(workspace, candidate)
+  expect(project.committed()).toEqual(['README.md', 'b.txt', 'c.txt'])
+  expect(project.git('log', '--format=%s')).not.toContain('по ошибке')
 })
 
 test('no result in which Russian letters were lost is merged, since no check notices it', async () => {
