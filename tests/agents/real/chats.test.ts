@@ -256,6 +256,18 @@ test('Claude Code reads only the file outside the project that was allowed for t
   expect(await chat.card(`прочитай ${one}`)).toMatchObject({ detail: one })
 })
 
+test.each(['default', 'acceptEdits'])(
+  'Claude Code with the rights "%s" asks before it searches the web, and only once when that is allowed for the session',
+  async (permissionMode) => {
+    const chat = open('claude', { permissionMode })
+    const { requestId } = await chat.card('найди кофе в Казани')
+    chat.engine.respond(requestId, { behavior: 'allow', forSession: true })
+    await chat.ended()
+    expect(await chat.turn('найди чай в Казани')).toMatchObject({ status: 'ok' })
+    expect([toolOf(chat), chat.all('permission.request').length]).toMatchObject([{ ok: true }, 1])
+  },
+)
+
 test('Claude Code asks its questions, and changes model and mode without a restart', async () => {
   const chat = open('claude')
   const { requestId, kind } = await chat.card('уточни Делать?')

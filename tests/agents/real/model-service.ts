@@ -326,6 +326,7 @@ const questionOf = <Body>({ toolsAnswered, read }: Dialect<Body>, body: Body) =>
 const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
   уточни: (question) => ({ name: 'AskUserQuestion', input: choice(question) }),
   прочитай: (file_path) => ({ name: 'Read', input: { file_path } }),
+  найди: (query) => ({ name: 'WebSearch', input: { query } }),
   вернись: (delay) => ({
     name: 'ScheduleWakeup',
     input: { delaySeconds: Number(delay), reason: 'сборка идёт', prompt: 'ответь вернулся' },

@@ -41,5 +41,8 @@ export function textsOf({ text, blocks = [], recall }: EngineTurn): string[] {
   return [...(texts.length > 0 ? texts : [text]), ...(recall ? [recall] : [])]
 }
 
+/** What was allowed for the session is remembered by site: one question takes the agent to dozens of pages. */
+export const siteOf = (url = ''): string => (URL.canParse(url) && new URL(url).host) || url
+
 /** A tool of the application's own server. A teammate's card says whether it may use them: nobody is asked again. */
 export const isOwnTool = (name: string): boolean => /^(mcp__)?yelto_team_/.test(name)

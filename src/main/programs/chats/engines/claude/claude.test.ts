@@ -98,6 +98,19 @@ test('allowing for the session never widens the mode, outlives the program, and 
   expect(await next.card('спроси ls')).toMatchObject({ detail: 'ls' })
 })
 
+test('for the session one allows every search on the web and all pages of a site, but no other site', async () => {
+  const chat = standIns.open('claude')
+  const ask = (tool_name: string, input: object) => `запроси can_use_tool ${JSON.stringify({ tool_name, input })}`
+  const search = (query: string) => ask('WebSearch', { query })
+  const page = (url: string) => ask('WebFetch', { url, prompt: `Что на ${url}?` })
+  for (const first of [search('кофе'), page('https://shop.example/a')]) {
+    chat.engine.respond((await chat.card(first)).requestId, { behavior: 'allow', forSession: true })
+    await chat.ended()
+  }
+  const next = [search('чай'), page('https://shop.example/b'), page('https://other.example/a')]
+  expect(await chat.card(next.join('; '))).toMatchObject({ detail: 'https://other.example/a' })
+})
+
 test('a refused plan returns the remarks, and revisions count on over a restart', async () => {
   const chat = standIns.open('claude')
   const first = await chat.card('план Сначала тесты')

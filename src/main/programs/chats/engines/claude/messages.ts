@@ -1,7 +1,8 @@
-import { objectOrEmpty, text } from '#shared/base'
+import { text, textOnly } from '#shared/base'
 import { type ChatEventBody, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import { elicitationResult } from '../elicitation.ts'
+import { type Fields, siteOf } from '../fields.ts'
 
 // What is written to Claude Code.
 
@@ -68,10 +69,13 @@ const ACTION_FIELDS = new Map([
   ['Bash', COMMAND],
   ['PowerShell', COMMAND],
   ['NotebookEdit', ['notebook_path']],
-  ['WebFetch', ['url']],
+  ['WebSearch', []],
+  ['WebFetch', ['site']],
   ...['Read', 'Write', 'Edit', 'MultiEdit'].map((tool): [string, string[]] => [tool, ['file_path']]),
 ])
 
 /** Names what a card asks about, by which the engine itself remembers what was allowed for the session. */
-export const actionOf = ({ toolName, input }: PermissionRequest): string =>
-  JSON.stringify([toolName, ACTION_FIELDS.get(toolName)?.map((field) => objectOrEmpty(input)[field]) ?? input])
+export function actionOf({ toolName, input }: PermissionRequest): string {
+  const fields: Fields = { ...input, site: siteOf(textOnly(input?.url)) }
+  return JSON.stringify([toolName, ACTION_FIELDS.get(toolName)?.map((field) => fields[field]) ?? input])
+}

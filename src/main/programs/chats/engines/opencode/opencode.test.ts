@@ -13,7 +13,7 @@ import { managedOpenCodeBinary } from './component.ts'
 import { managedHome, managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
 import { withModelFacts } from './local-model.ts'
-import { isAllowed, permissionAsked } from './requests.ts'
+import { actionOf, isAllowed, permissionAsked } from './requests.ts'
 import { createTurnReader } from './turn-reader.ts'
 
 const standIns = withStandIns()
@@ -175,6 +175,14 @@ test.each([
 ])('who may edit is asked again where programs would start by it: %j %j', (patterns, metadata, allowed) => {
   const asked = permissionAsked({ permission: 'edit', patterns, metadata })
   expect(isAllowed(asked, { permissionMode: 'acceptEdits' })).toBe(allowed)
+})
+
+test('for the session one allows all pages of a site, and no other site', () => {
+  const [first, second, other] = ['https://shop.example/a', 'https://shop.example/b', 'https://other.example/a'].map(
+    (url) => actionOf(permissionAsked({ permission: 'webfetch', patterns: [url], metadata: { url } })),
+  )
+  expect(second).toBe(first)
+  expect(other).not.toBe(first)
 })
 
 test('with full access a command runs at once', async () => {

@@ -6,7 +6,7 @@ import { isInside } from '#shared/platform'
 import type { PermissionDecision, PermissionSubject } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { answerList, type Fields, isOwnTool, optionsIn, reasonOf, recordOnly, textsOf } from '../fields.ts'
+import { answerList, type Fields, isOwnTool, optionsIn, reasonOf, recordOnly, siteOf, textsOf } from '../fields.ts'
 import type { Client } from './client.ts'
 
 // What OpenCode asks of the human, and what is sent to it.
@@ -73,7 +73,7 @@ export function isAllowed(asked: Asked, config: Rights): boolean {
  * remembers what was allowed for the session.
  */
 export const actionOf = ({ toolName, detail, input }: Asked): string =>
-  JSON.stringify([toolName, detail, input?.command])
+  JSON.stringify([toolName, toolName === 'webfetch' ? siteOf(detail) : detail, input?.command])
 
 export function deliver(client: Client, id: string, { questions }: Asked, decision: PermissionDecision) {
   const { behavior, answers } = decision
