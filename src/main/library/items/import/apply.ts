@@ -31,7 +31,7 @@ export interface ApplyDeps {
 }
 
 /** Where Codex keeps its servers; an account's own home is not the user's configuration. */
-const codexConfig = () => join(codexHome(), 'config.toml')
+const codexFile = () => join(codexHome(), 'config.toml')
 
 function claudeConfig({ scope, cwd = '' }: Wanted): string {
   if (scope === 'project') return join(cwd, '.mcp.json')
@@ -43,7 +43,7 @@ const cmdSafe = (program: string, args: readonly string[]): boolean =>
   !platform.spawnPlan(program, args).verbatim || !args.some((arg) => /["&|<>^%!\r\n]/.test(arg))
 
 const hasCodexServer = async (name: string): Promise<boolean> =>
-  Object.hasOwn(codexServers((await readOptional(codexConfig())) ?? ''), name)
+  Object.hasOwn(codexServers((await readOptional(codexFile())) ?? ''), name)
 
 /** Editors fill these in, the agent programs don't: Claude Code knows only variables, and Codex not even those. */
 const UNFILLED: Record<SkillAgent, RegExp> = {
@@ -109,7 +109,7 @@ export function createApply({ route, findClaude }: ApplyDeps) {
     const { code, text } = await run(target, program, args, claude && scope === 'project' ? cwd : undefined)
     // Both add a server first. Codex may then wait for the user to sign in to it: that can be done later too.
     if (code === 0 || (await isThere())) {
-      const config = claude ? claudeConfig(wanted) : codexConfig()
+      const config = claude ? claudeConfig(wanted) : codexFile()
       try {
         await reviseForeignText(config, filled)
       } catch (error) {
