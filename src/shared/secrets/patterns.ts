@@ -117,7 +117,7 @@ const TOKEN_FORMS = [
   // Telethon's: whoever has it is signed in to the Telegram account. It begins with the number and the address of a server.
   /1[AB][\w-]{350}=/,
   // Supabase's for servers, by what it says of itself: that of the pages is public, and that for trials the same everywhere.
-  /eyJpc3MiOiJzdXBhYmFzZSIsInJlZiI6[\w-]{40}InNlcnZpY2Vfcm9sZSIs[\w-]{20}[\w-]*\.[\w-]{43}/,
+  /eyJpc3MiOiJzdXBhYmFzZSIsInJlZiI6[\w-]{40}InNlcnZpY2Vfcm9sZSIs[\w-]{20,99}\.[\w-]{43}/,
   // A private key in base64, as Kubernetes and Talos have it.
   /LS0tLS1CRUdJTiB(?:SU0EgUFJJ|QUklW|FQyBQ|FRDI1|PUEVO|FTkNS)[\w+/=]{20}[\w+/=]*/,
   // By it Tauri signs the updates of an application, mostly without a password.

@@ -202,6 +202,11 @@ test.each([
   expect(findKeys(before + key + after)).toEqual([key])
 })
 
+test('megabytes of beginnings of keys do not hold up the search', () => {
+  const [, payload = ''] = keyOfSupabase('supabase', 'service_role').split('.')
+  expect(findKeys(`-${payload}`.repeat(16_000_000 / payload.length))).toEqual([])
+})
+
 test('data of any length behind a time is no token of a Telegram bot', () => {
   const data = `"cursor": "1767225600:AAB${x(60)}"`
   expect([findKeys(data), maskSecrets(data)]).toEqual([[], data])
