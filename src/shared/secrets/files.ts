@@ -174,8 +174,8 @@ const IN_CLOUD = [
   String.raw`mongodb\.net|neon\.tech|supabase\.com?|upstash\.io|rlwy\.net|rds\.amazonaws\.com|db\.ondigitalocean\.com`,
   String.raw`mdb\.yandexcloud\.net|twc1\.net|aivencloud\.com|postgres\.render\.com|cloudamqp\.com`,
 ].join('|')
-/** In the addresses that manuals give as examples. */
-const MADE_UP = `[^\\s/"'<>]{0,299}(?:example|password|your|xxx|abc(?:123|de)|12345)`
+/** In the addresses that manuals give as examples. In a real one of these services an id stands before its name. */
+const MADE_UP = `[^\\s/"'<>]{0,299}(?:example|password|your|xxx|abc(?:123|de)|12345|@[a-z]{1,99}\\d?\\.(?:mongodb|neon|supabase|upstash|rds)\\.)`
 
 /**
  * For a company's mirrors and proxies, mostly with the password that opens all the rest. Programs print them with their settings,

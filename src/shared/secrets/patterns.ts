@@ -109,7 +109,7 @@ const TOKEN_FORMS = [
   // Discord's begin with the bot's number in Base64, which no name in code looks like.
   /(?:[MNO][DTjz][AEIMQUYcgk][w-z\d]){5}[\w-]{3,6}\.[\w-]{6}\.[\w-]{27}[\w-]*/,
   // OpenRouter's, DeepSeek's and Qwen's, but not those that somebody has made up, nor a built site's "sk-….js" in Slovak.
-  /(?<!-)sk-(?![\w-]{0,72}(?:12345|(?<same>\w)\k<same>{5}))(?:or-v1-[a-f\d]{32})?[a-f\d]{32}(?![\w-]|\.\w)/,
+  /(?<!-)sk-(?![\w-]{0,72}(?:12345|a1b2c3|abcdef|deadbeef|(?<same>\w)\k<same>{5}))(?:or-v1-[a-f\d]{32})?[a-f\d]{32}(?![\w-]|\.\w)/,
   // VK's, YooKassa's and T-Invest's.
   /vk1\.a\.(?=[\w-]{0,59}\d)[\w-]{60}[\w-]*/,
   /live_(?=[\w-]{0,42}\d)(?=[\w-]{0,42}[A-Z])[\w-]{43}(?![\w-])/,

@@ -176,6 +176,7 @@ test.each([
 
 test.each([
   ['a made-up key', `sk-${'1234567890abcdef'.repeat(2)} sk-or-v1-${'0'.repeat(64)} sk-${x(32)}`],
+  ['one that an agent makes up for a test', 'sk-a1b2c3d4e5f6a7b8c9d0e1f2a3b4c5d6 sk-deadbeefcafebabedeadbeefcafebabe'],
   ['a file of a built site', `"sk.js": "sk-${randomBytes(16).toString('hex')}.js"`],
   ['a name in a style', `.task-${randomBytes(16).toString('hex')} {}`],
   ['a hash', `t.equal(live_hash, '${randomBytes(64).toString('hex')}')`],
@@ -365,6 +366,7 @@ test.each([
   'ELASTIC_URL: http://elastic:changeme@elasticsearch:9200',
   'postgres://shop:shop12345@db:5432/shop mysql://root:r00tr00t@127.0.0.1/shop',
   'mongodb+srv://user:Password123@cluster0.k3f9z.mongodb.net mongodb+srv://user:D1fficultP@cluster0.example.mongodb.net',
+  'mongodb+srv://admin:S3cretPass@cluster0.mongodb.net/shop rediss://default:S3cretPass@redis.upstash.io:6379',
   'postgresql://alex:AbC123dEf@ep-cool-darkness-123456.us-east-2.aws.neon.tech/dbname',
   'postgresql://postgres:[YOUR-PASSWORD]@db.kqzvwhtrnbxpdmsjcfgy.supabase.co:5432/postgres',
   'Заказы;https://shop.ru:8443;orders@shop.ru',
