@@ -29,8 +29,8 @@ const SECRET_NAMES = [
   /\.env(?:$|[._-])/,
   /^service[-_]?account.*\.json$/,
   /token\.(?:json|txt|pickle)$/,
-  // With the login to a Telegram account, as Telethon and Pyrogram keep it beside the program.
-  /\.session$/,
+  // With the login to a Telegram account, as Telethon and Pyrogram keep it beside the program, and what they are changing there.
+  /\.session(?:-journal)?$/,
   // What tools for sops write beside an encrypted file.
   /\.(?:ya?ml|json|ini)\.dec$/,
 ]

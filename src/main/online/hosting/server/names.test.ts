@@ -76,6 +76,7 @@ const FILES = {
     'credentials.csv',
     'db-credentials.ini',
     'my_bot.session',
+    'my_bot.session-journal',
   ],
   shown: [
     ...['manifest.json', 'data.json', 'tokens.json', 'tokenizer.json', 'id_rsa_notes.html', 'token.js', 'secret.png'],

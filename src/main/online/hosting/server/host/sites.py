@@ -27,7 +27,7 @@ SERVERS = (".output/server/index.mjs", "build/index.js", "dist/server/entry.mjs"
 PRIVATE = ("node_modules", ".git", "yelto.json", ".env", ".env.*", "service*account*.json")
 # Passwords and keys of scripts that lie beside the pages. A program on the server may need them, so they do arrive.
 KEYS_RE = re.compile(
-    r"(?:(?:.*_)?token|.*secrets?|.*credentials)\.(?:json|txt|csv|ya?ml|toml|ini|pickle)|.*\.session"
+    r"(?:(?:.*_)?token|.*secrets?|.*credentials)\.(?:json|txt|csv|ya?ml|toml|ini|pickle)|.*\.session(?:-journal)?"
 )
 # The scripts and styles of a page that lie at its own address.
 PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
