@@ -45,6 +45,14 @@ it.each([
     { kind: 'region' },
   ],
   ['unexpected status 401 Unauthorized: Missing bearer authentication in header', { kind: 'login' }],
+  [
+    'Your access token could not be refreshed because your refresh token was revoked. Please log out and sign in again.',
+    { kind: 'login' },
+  ],
+  [
+    'Your access token could not be refreshed because you have since logged out or signed in to another account. Please sign in again.',
+    { kind: 'login' },
+  ],
   ["You've hit your 5-hour limit · resets 7:45pm (UTC)", { kind: 'limit', resetsAt: Date.parse('2026-03-05T19:45Z') }],
   ['Credit balance is too low', { kind: 'balance' }],
   ['Your workspace is out of credits. Add credits to continue.', { kind: 'balance' }],

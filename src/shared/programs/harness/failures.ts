@@ -35,7 +35,7 @@ const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ['session', /no conversation found|session.{0,60}not found|could not find session|no rollout found/i],
   [
     'login',
-    /not logged in|run \/login|codex login|authentication[_ ](?:error|failed)|oauth token|invalid (?:api key|bearer token|authentication)|(?:status|error:?|code) 401\b|unauthorized/i,
+    /not logged in|run \/login|codex login|authentication[_ ](?:error|failed)|oauth token|sign in again|invalid (?:api key|bearer token|authentication)|(?:status|error:?|code) 401\b|unauthorized/i,
   ],
   [
     'balance',
