@@ -119,18 +119,18 @@ export const claudeToken = (name: string): string => `sk-ant-oat01-${name}-${'x1
 const encoded = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
 
 /** With this `auth.json` Codex is signed in to a subscription. */
-export function codexLogin(name: string): string {
+export function codexLogin(name: string, account = ACCOUNT): string {
   const claims = {
     email: `${name}@example.org`,
     exp: seconds() + 1000 * HOUR_S,
     'https://api.openai.com/auth': {
       chatgpt_plan_type: 'plus',
-      chatgpt_account_id: ACCOUNT,
+      chatgpt_account_id: account,
       chatgpt_user_id: 'user-1',
     },
   }
   const token = `${encoded({ alg: 'none', typ: 'JWT' })}.${encoded(claims)}.${encoded({})}`
-  const tokens = { id_token: token, access_token: token, refresh_token: 'local', account_id: ACCOUNT }
+  const tokens = { id_token: token, access_token: token, refresh_token: 'local', account_id: account }
   return JSON.stringify({ OPENAI_API_KEY: null, tokens, last_refresh: new Date().toISOString() })
 }
 

@@ -196,10 +196,13 @@ export class Delivery {
 
     const trusted = await isTrusted(cwd)
     place.leftOut = await this.leftOut(current())
-    const { surroundings, session, hasOtherSkills } = await prepareLaunch(current(), { project, trusted }, plan, deps)
+    const launch = await prepareLaunch(current(), { project, trusted }, plan, deps)
+    const { surroundings, session, hasOtherLogin, hasOtherSkills } = launch
     place.isOutdated = async () =>
+      hasOtherLogin() ||
+      (!trusted && (await isTrusted(cwd))) ||
       // No switch for a skill is worth the server that the agent has left running.
-      (!trusted && (await isTrusted(cwd))) || (hasOtherSkills() && !(await this.live.leavesWork(chatId)))
+      (hasOtherSkills() && !(await this.live.leavesWork(chatId)))
     if (place.isBehind) {
       // The user has chosen otherwise meanwhile.
       session?.release()

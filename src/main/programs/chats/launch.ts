@@ -1,7 +1,14 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { agentGitEnvironment, cargoEnvironment, commonDirOf } from '#main/base/git'
-import { claudeHome, codexHome, pathInProject, pathOutsideProjects } from '#main/base/platform'
+import {
+  claudeHome,
+  codexHome,
+  codexSignedInAs,
+  hasOtherCodexLogin,
+  pathInProject,
+  pathOutsideProjects,
+} from '#main/base/platform'
 import { IN_TASK_COPY, ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
 import { claudeModelToKeep } from '#main/programs/sessions'
@@ -129,6 +136,7 @@ export async function prepareLaunch(
     const codexStore = env.CODEX_HOME || codexHome()
     const hiddenSkills = () => hiddenUntilItEnds[engine]?.(place, codexStore)
     const hidden = hiddenSkills()
+    const signedInAs = engine === 'codex' ? codexSignedInAs(codexStore) : undefined
     const skills = switchesFor(place, codexStore)
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
     const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
@@ -170,7 +178,12 @@ export async function prepareLaunch(
       },
       claudeHome: home,
     }
-    return { surroundings, session, hasOtherSkills: () => hiddenSkills() !== hidden }
+    return {
+      surroundings,
+      session,
+      hasOtherLogin: () => hasOtherCodexLogin(signedInAs, codexStore),
+      hasOtherSkills: () => hiddenSkills() !== hidden,
+    }
   } catch (error) {
     session?.release()
     throw error

@@ -84,6 +84,21 @@ test('a program has the settings of a project only when the user trusts that, an
   expect(engines.map(({ config }) => config.trusted)).toEqual([false, false, true])
 })
 
+test('a chat of Codex gets another program once another account is signed in', async () => {
+  vi.stubEnv('CODEX_HOME', data)
+  const signIn = (account_id: string) =>
+    writeFileSync(join(data, 'auth.json'), JSON.stringify({ tokens: { account_id } }))
+  const { thread, say, engines } = createTestManager()
+  const chatId = await thread({ engine: 'codex' })
+  const started: number[] = []
+  for (const account of ['first', 'first', 'second', 'second']) {
+    signIn(account)
+    ;(await say(chatId)).end()
+    started.push(engines.length)
+  }
+  expect(started).toEqual([1, 1, 2, 2])
+})
+
 test('no program starts against the word of the network guard, and each starts as it says', async () => {
   vi.stubEnv('CLAUDECODE', '1')
   const { manager, deps, settings, thread, say, engines, events } = createTestManager()

@@ -20,6 +20,8 @@ export interface PaneStart extends FolderChoice {
   accountId?: string
   /** The guard's name for its route and its login. */
   terms?: string
+  /** Who was signed in to Codex, which keeps its account until its end. */
+  signedInAs?: string
   /** The address of the tunnel that it uses. */
   proxy?: string
 }
@@ -29,6 +31,7 @@ const startIn = fields<PaneStart>({
   named: idOrNothing,
   accountId: idOrNothing,
   terms: idOrNothing,
+  signedInAs: idOrNothing,
   proxy: idOrNothing,
   root: idOrNothing,
   project: idOrNothing,

@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -111,6 +111,31 @@ test('another choice for its folder reaches a pane also when the application has
   expect(network.panesBehind()).toEqual([])
   now = 'other'
   expect(network.panesBehind()).toEqual(['p'])
+})
+
+test('a pane of Codex goes over to another account that is signed in, and not for a new token of its own', async () => {
+  const id = await network.requests['net:addAccount']('codex', 'Второй')
+  vi.stubEnv('CODEX_HOME', join(folder, 'codex'))
+  mkdirSync(join(folder, 'codex'))
+  start('custom', 'sleep 60')
+  await eventually(() => expect(terminals.has('p')).toBe(true))
+  for (const [accountId, home] of [
+    [undefined, join(folder, 'codex')],
+    [id, network.codexHomeFor(id)],
+  ] as const) {
+    const signIn = (account_id: string, access_token: string) =>
+      writeFileSync(join(home, 'auth.json'), JSON.stringify({ tokens: { account_id, access_token } }))
+    signIn('first', 'a')
+    const options = { paneId: 'p', agent: 'codex', cwd: folder, accountId }
+    await network.stages.plan.run({ options, extras: { env: {}, settingsEnv: {} } } as never)
+    signIn('first', 'b')
+    expect(network.panesBehind()).toEqual([])
+    // Codex empties the file before it writes.
+    writeFileSync(join(home, 'auth.json'), '')
+    expect(network.panesBehind()).toEqual([])
+    signIn('second', 'c')
+    expect(network.panesBehind()).toEqual(['p'])
+  }
 })
 
 test.each(['; echo done; sleep 60', ''])('a Codex login is noticed by its file%s', async (then) => {

@@ -1,6 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
-import { globalPath, type Settings, type StateStore, yeltoDir, yeltoPath } from '#main/base/platform'
+import {
+  codexSignedInAs,
+  globalPath,
+  hasOtherCodexLogin,
+  type Settings,
+  type StateStore,
+  yeltoDir,
+  yeltoPath,
+} from '#main/base/platform'
 import { hasWay, limitWays } from '#main/base/processes'
 import type { Subsystem } from '#main/base/subsystem'
 import { routeOpencodeRuns } from '#main/programs/sessions'
@@ -168,6 +176,10 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     return `Вход в аккаунт «${account.name}» уже сохранён. Эту панель можно закрыть.`
   }
 
+  /** Nothing for the main one. */
+  const ownCodexHome = (accountId = '') =>
+    guard.getAccount(accountId)?.builtin === false ? guard.codexHomeFor(accountId) : undefined
+
   const plan: LaunchStage = {
     name: 'plan',
     async run({ options, extras }) {
@@ -188,7 +200,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       extras.apiKeyHelper = apiKeyHelper
       if (model) extras.model = model
       logins.notePaneSpawn(paneId, loginWatch)
-      starts.note(paneId, { agent: program, named: options.accountId, accountId, terms })
+      const signedInAs = program === 'codex' ? codexSignedInAs(ownCodexHome(accountId)) : undefined
+      starts.note(paneId, { agent: program, named: options.accountId, accountId, terms, signedInAs })
     },
   }
   /** After all others: the user may have closed the planned way while they prepared the program. */
@@ -211,8 +224,12 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   /** The agents whose programs still have the route or the login of before. */
   const panesBehind = () =>
     running().filter(([, start]) => {
-      const { agent, named, terms } = start
-      return (terms && terms !== guard.termsOf(agent, named)) || chosenAnew.some((isBehind) => isBehind(start))
+      const { agent, named, terms, accountId, signedInAs } = start
+      return (
+        (terms && terms !== guard.termsOf(agent, named)) ||
+        hasOtherCodexLogin(signedInAs, ownCodexHome(accountId)) ||
+        chosenAnew.some((isBehind) => isBehind(start))
+      )
     })
   /** The panes that must not go on: the way that they take is closed now. */
   function panesCutOff() {

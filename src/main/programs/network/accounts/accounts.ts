@@ -3,7 +3,7 @@ import { statSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
+import { codexLoginFile, NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
 import type { Result } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { HARNESS_CAPS, programCommand } from '#shared/programs/harness'
@@ -13,7 +13,7 @@ import { cleanName } from '../proxies.ts'
 import { bringConversations, holdsConversations, shareCodexSetup } from './codex-homes.ts'
 import { isLoginToken } from './login-token.ts'
 import { otherSignIn, withoutUnaskedKey } from './other-sign-in.ts'
-import { builtinSignIn, codexLoginFile, codexSignIn } from './sign-ins.ts'
+import { builtinSignIn, codexSignIn } from './sign-ins.ts'
 
 /** The argument by which each program signs in. */
 const LOGIN: Readonly<Record<AccountProvider, string>> = { claude: 'setup-token', codex: 'login' }

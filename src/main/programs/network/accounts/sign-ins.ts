@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { claudeConfigJson, claudeHome, codexHome } from '#main/base/platform'
+import { claudeConfigJson, claudeHome, codexHome, codexLoginFile } from '#main/base/platform'
 import { idOrNothing, objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { AccountProvider } from '#shared/programs/network'
@@ -29,8 +29,6 @@ export async function readClaudeOauth(home: string): Promise<ClaudeOauth | null>
   const text = (await textOf(join(home, '.credentials.json'))) ?? (await platform.readClaudeCredentials(home))
   return objectOnly(parsed(text).claudeAiOauth) ?? null
 }
-
-export const codexLoginFile = (home: string): string => join(home, 'auth.json')
 
 export async function codexSignIn(home: string): Promise<SignIn> {
   const text = await textOf(codexLoginFile(home))
