@@ -41,7 +41,7 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
     changed: (snapshot) => shell.broadcast('limits:changed', snapshot),
   })
 
-  const refusals = createRefusals(yeltoPath('limit-refusals.json'))
+  const refusals = createRefusals(yeltoPath('limit-refusals.json'), network.codexSignedInAs)
   const checkProviderAvailability = createAvailability({
     commands: settings.current,
     storedSecretEnv: keys.storedSecretEnv,

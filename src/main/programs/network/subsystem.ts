@@ -179,6 +179,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   /** Nothing for the main one. */
   const ownCodexHome = (accountId = '') =>
     guard.getAccount(accountId)?.builtin === false ? guard.codexHomeFor(accountId) : undefined
+  const signedInAs = (accountId?: string) => codexSignedInAs(ownCodexHome(accountId))
 
   const plan: LaunchStage = {
     name: 'plan',
@@ -200,8 +201,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       extras.apiKeyHelper = apiKeyHelper
       if (model) extras.model = model
       logins.notePaneSpawn(paneId, loginWatch)
-      const signedInAs = program === 'codex' ? codexSignedInAs(ownCodexHome(accountId)) : undefined
-      starts.note(paneId, { agent: program, named: options.accountId, accountId, terms, signedInAs })
+      const login = program === 'codex' ? signedInAs(accountId) : undefined
+      starts.note(paneId, { agent: program, named: options.accountId, accountId, terms, signedInAs: login })
     },
   }
   /** After all others: the user may have closed the planned way while they prepared the program. */
@@ -312,6 +313,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     getAccount,
     codexHomeFor,
     codexLogin,
+    codexSignedInAs: signedInAs,
     noteLogin,
     getPolicy,
     lacksVpn,

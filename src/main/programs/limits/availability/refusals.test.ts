@@ -9,6 +9,7 @@ import { createRefusals } from './refusals.ts'
 const HOUR = 3_600_000
 const MAIN = { provider: 'claude', model: 'sonnet' } as const
 const WORK = { provider: 'claude', accountId: 'claude:work' } as const
+const nobody = () => undefined
 let folder: string
 
 beforeEach(() => {
@@ -22,7 +23,7 @@ afterEach(() => {
 
 test('who has refused is remembered until his reset, also by the next run', async () => {
   const path = join(folder, 'refusals.json')
-  const before = createRefusals(path)
+  const before = createRefusals(path, nobody)
   before.note(WORK, 15 * HOUR, 'one')
   before.note({ provider: 'claude', model: 'Opus' }, 90 * HOUR)
   // Some limits have no end; the same notice may come again and again.
@@ -31,7 +32,7 @@ test('who has refused is remembered until his reset, also by the next run', asyn
   before.note({ provider: 'codex' }, undefined, 'org')
   await before.settled()
 
-  const refusals = createRefusals(path)
+  const refusals = createRefusals(path, nobody)
   const ends = () =>
     [WORK, MAIN, { ...MAIN, model: 'claude-opus-5' }, { provider: 'codex' } as const].map(refusals.endOf)
   expect(ends()).toEqual([15 * HOUR, undefined, 90 * HOUR, 11 * HOUR])
@@ -40,7 +41,7 @@ test('who has refused is remembered until his reset, also by the next run', asyn
 })
 
 test('whose limit a notice on the screen tells of', () => {
-  const refusals = createRefusals(join(folder, 'refusals.json'))
+  const refusals = createRefusals(join(folder, 'refusals.json'), nobody)
   refusals.note(WORK, 15 * HOUR)
   refusals.note({ ...MAIN, model: 'Opus' }, 20 * HOUR)
   const isOfOthers = (use: AccountUse, hour: number) => refusals.isOfOthers(use, hour * HOUR)
@@ -49,9 +50,20 @@ test('whose limit a notice on the screen tells of', () => {
 })
 
 test('an account that serves again has no limit any more', () => {
-  const refusals = createRefusals(join(folder, 'refusals.json'))
+  const refusals = createRefusals(join(folder, 'refusals.json'), nobody)
   refusals.note(WORK, 15 * HOUR)
   refusals.note({ ...WORK, model: 'Opus' }, 15 * HOUR)
   refusals.served({ ...WORK, model: 'sonnet' })
   expect([refusals.endOf(WORK), refusals.endOf({ ...WORK, model: 'opus' })]).toEqual([undefined, 15 * HOUR])
+})
+
+test('whoever is signed in to Codex next has none of the limits of the account before', () => {
+  let signedInAs = 'first'
+  const refusals = createRefusals(join(folder, 'refusals.json'), () => signedInAs)
+  refusals.note({ provider: 'codex' }, 15 * HOUR)
+  const ends = ['first', 'second', 'first'].map((name) => {
+    signedInAs = name
+    return refusals.endOf({ provider: 'codex' })
+  })
+  expect(ends).toEqual([15 * HOUR, undefined, 15 * HOUR])
 })

@@ -35,14 +35,18 @@ function normalize(value: unknown): RefusalFile {
 
 export const isSameReset = (at: number, other: number): boolean => Math.abs(at - other) <= SAME_RESET_MS
 
-const accountOf = ({ provider, accountId }: AccountUse): string => accountId || builtinAccountId(provider)
-
 /**
  * Which accounts have refused to work, and until when. A vendor's answer on usage may be old, and knows nothing of the
- * limits of an organisation. Kept on disk: a limit outlasts the application.
+ * limits of an organisation. Kept on disk: a limit outlasts the application. `codexSignedInAs` names who is signed in to an
+ * account of Codex: the next one has limits of his own.
  */
-export function createRefusals(path: string) {
+export function createRefusals(path: string, codexSignedInAs: (accountId: string) => string | undefined) {
   const file = atomicJsonFile<RefusalFile>(path, { fallback: () => normalize({}), normalize, backup: false })
+  function accountOf({ provider, accountId = '' }: AccountUse): string {
+    const id = accountId || builtinAccountId(provider)
+    const signedInAs = provider === 'codex' && codexSignedInAs(id)
+    return signedInAs ? `${id} ${signedInAs}` : id
+  }
   let known: Refusal[] | undefined
   const present = () => {
     known = (known ?? file.loadSync().refusals).filter(({ until }) => until > Date.now())
