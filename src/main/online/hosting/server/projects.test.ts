@@ -588,7 +588,7 @@ it.skipIf(!hasPython)(
     const publish = (name: string, route: string, pictures: object) => {
       const app = write(join(folder, name), { 'shop/urls.py': route, ...pictures })
       const settings = `__name__="shop.settings", ROOT_URLCONF="shop.urls", MEDIA_ROOT="${app}/media/"`
-      return `(lambda all: (exec(FOR_SERVER.replace("/app", "${app}"), all), globals().update(site=all), [all["MEDIA_ROOT"], all.get("MIDDLEWARE")])[2])(dict(${settings}))`
+      return `(lambda all: (exec(FOR_SERVER.replace("/app", "${app}"), all), globals().update(site=all), [os.readlink(all["MEDIA_ROOT"][:-1]), all.get("MIDDLEWARE")])[2])(dict(${settings}))`
     }
     const route =
       'if settings.DEBUG:\n  urlpatterns += static(\n    settings.MEDIA_URL, document_root=settings.MEDIA_ROOT)'

@@ -76,19 +76,24 @@ def for_server(settings):
         except FileExistsError:
             pass  # another process of the server was first
         os.unlink(begun)
-    media = own("MEDIA_ROOT") or ""
-    path, kept = places(media)
-    if kept:
-        settings["MEDIA_ROOT"] = type(media)(kept)
-    if kept and os.path.isdir(path):
-
-        def begin(file, copy):
-            if not os.path.exists(copy):
-                begun = "{}.{}".format(kept, os.getpid())
-                shutil.copyfile(file, begun)
-                os.replace(begun, copy)
-
-        shutil.copytree(path, kept, copy_function=begin, ignore_dangling_symlinks=True, dirs_exist_ok=True)
+    path, kept = places(own("MEDIA_ROOT") or "")
+    if kept and not os.path.islink(path):
+        begun = "{}.{}".format(kept, os.getpid())
+        try:
+            os.makedirs(kept, exist_ok=True)
+            for folder, _, names in os.walk(path):
+                copies = os.path.join(kept, os.path.relpath(folder, path))
+                os.makedirs(copies, exist_ok=True)
+                for name in names:
+                    if not os.path.exists(os.path.join(copies, name)):
+                        shutil.copyfile(os.path.join(folder, name), begun)
+                        os.replace(begun, os.path.join(copies, name))
+            # Many programs open an uploaded file by its place in the project, such as "./media/photo.jpg".
+            shutil.rmtree(path, ignore_errors=True)
+            os.makedirs(os.path.dirname(path), exist_ok=True)
+            os.symlink(kept, path)
+        except OSError:
+            pass  # another process of the server was first, or the disk is full
     routes = os.path.join("/app", (own("ROOT_URLCONF") or "").replace(".", "/") + ".py")
     if os.path.exists(routes):
         with open(routes, encoding="utf-8", errors="replace") as file:

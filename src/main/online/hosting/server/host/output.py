@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 36
+VERSION = 37
 
 writing = threading.Lock()
 
