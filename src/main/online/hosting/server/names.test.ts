@@ -233,3 +233,13 @@ it.skipIf(!hasPython)('a name, path, domain, variable or port never becomes more
   expect(answers.splice(0, Object.keys(ACCEPTED).length)).toEqual(Object.values(ACCEPTED))
   expect(refused.filter(({ code }, index) => (answers[index] as { code?: string } | null)?.code !== code)).toEqual([])
 })
+
+it.skipIf(!hasPython)('a program that answers everybody with an endless stream holds up no publication', () => {
+  const sent = String.raw`b"HTTP/1.1 200 OK\r\n\r\ndata: 1\n\n"`
+  const [, , isOpen] = callScript([
+    'globals().update(config=lambda: {"domain": "server.example"}, threading=__import__("threading"), left=[])',
+    'globals().update(door=socket.create_server(("127.0.0.1", 0)))',
+    `[threading.Thread(target=lambda: (left.append(door.accept()[0]), left[0].sendall(${sent})), daemon=True).start(), gives("127.0.0.1", {"name": "a", "port": door.getsockname()[1]}, "package.json", b"{" * 999)][1]`,
+  ])
+  expect(isOpen).toBe(false)
+})

@@ -11,11 +11,12 @@ from .containers import inner_address, inspect
 from .projects import PYTHON_NEEDS, files_below, package_entry, read_package, read_text
 from .proxy import AGENT_FILES, default_host
 from .sites import PRIVATE, holds_keys, is_one_of
-from .starting import SILENT
 from .state import config
 
 # Every project with a program has one of them, and nobody shows it on purpose.
 SIGNS = ("package.json", *PYTHON_NEEDS, "Dockerfile", "main.py", "app.py", "server.py")
+# A file comes at once. Other programs may leave such a question without an answer, and the publication waits.
+ANSWERS = 5
 # Many appear only once the program runs.
 DATABASES = ["*." + kind + part for kind in ("db", "sqlite", "sqlite3") for part in ("", "-wal", "-shm", "-journal")]
 
@@ -29,13 +30,14 @@ def beginning(path):
 
 
 def gives(address, record, path, text):
-    connection = HTTPConnection(address, record["port"], timeout=SILENT)
+    connection = HTTPConnection(address, record["port"], timeout=ANSWERS)
     try:
         # As from our proxy, or else the program might lead to HTTPS.
         headers = {"Host": default_host(record, config()), "X-Forwarded-Proto": "https"}
         connection.request("GET", "/" + path, headers=headers)
         answer = connection.getresponse()
-        return answer.status == 200 and answer.read(len(text)) == text
+        # Some answer with a stream that never ends: its first byte tells.
+        return answer.status == 200 and all(answer.read(1) == bytes([byte]) for byte in text)
     finally:
         connection.close()
 

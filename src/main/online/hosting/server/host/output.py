@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 37
+VERSION = 38
 
 writing = threading.Lock()
 
