@@ -328,10 +328,11 @@ def receive_project(target):
 
   it.concurrent('shows nobody the databases, keys and code of a program that gives out its own folder', async () => {
     const hidden = ['index.js', 'orders.sqlite', 'backend/main.py', 'a/Dump(2).sql', 'token.json', 'crm.xlsx']
-    const shown = ['index.html', 'js/bot.js', 'data/prices.db', 'api/list.json', '.well-known/a.json']
+    const shown = ['index.html', 'js/bot.js', 'a/server.js', 'data/prices.db', 'api/list.json', '.well-known/a.json']
     const files = {
       ...Object.fromEntries([...hidden, ...shown].map((path) => [path, path])),
       'index.html': '<script src="js/bot.js"></script><script>fetch("data/prices.db")</script>',
+      'chat.php': '<?php new SQLite3("orders.sqlite") ?><script src="a/server.js"></script>',
       'index.js': 'app.use(express.static(".")).listen(process.env.PORT)',
       'package.json': '{"dependencies":{"express":"5"}}',
     }
@@ -343,7 +344,7 @@ def receive_project(target):
     expect((await publish('shares')).data.notice).toContain('всю папку проекта')
     // Some appear only once the program runs.
     expect(await statuses('folder', [...hidden, 'new.sqlite-wal', '.npmrc'])).toEqual(Array(8).fill(404))
-    expect(await statuses('folder', [...shown, 'api/orders'])).toEqual(Array(6).fill(200))
+    expect(await statuses('folder', [...shown, 'api/orders'])).toEqual(Array(7).fill(200))
     // A program that gives out nothing by itself may answer there as it likes.
     expect((await publish('serve')).data.notice).toBe('')
     expect(await statuses('folder', hidden)).toEqual(Array(6).fill(200))

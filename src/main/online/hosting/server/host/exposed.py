@@ -8,6 +8,7 @@ from http.client import HTTPConnection, HTTPException
 from .apps import container_name
 from .backends import BACKEND_RE, backends_beside, lies_below
 from .containers import inner_address, inspect
+from .named import CODE_RE, named_by_pages
 from .projects import PYTHON_NEEDS, files_below, package_entry, read_package, read_text
 from .proxy import AGENT_FILES, default_host
 from .sites import PRIVATE, holds_keys, is_one_of
@@ -17,6 +18,8 @@ from .state import config
 SIGNS = ("package.json", *PYTHON_NEEDS, "Dockerfile", "main.py", "app.py", "server.py")
 # A file comes at once. Other programs may leave such a question without an answer, and the publication waits.
 ANSWERS = 5
+# Also the pages that a program makes of its own texts name their scripts.
+PAGES_RE = re.compile(r"(?i).+\.(?:x?html?|php|phtml|ejs|hbs|handlebars|mustache|pug|njk|twig|jinja2?|j2|tpl|erb)")
 # Many appear only once the program runs.
 DATABASES = ["*." + kind + part for kind in ("db", "sqlite", "sqlite3") for part in ("", "-wal", "-shm", "-journal")]
 
@@ -59,13 +62,16 @@ def hidden_in(source, secret):
     entry = package_entry(source, read_package(source))
     # It may also be a script of pages that the program writes itself.
     program = entry if entry and ".listen(" in read_text(source, entry) else None
+    loaded = named_by_pages(source, files, PAGES_RE)
 
     def is_hidden(path):
         name = os.path.basename(path)
         # Of a folder with a program only these: at its other addresses the program itself may answer.
         is_backend = BACKEND_RE.fullmatch(name) and lies_below(path + "/", beside)
+        # Of databases such pages also name those that only they themselves read.
+        is_script = CODE_RE.fullmatch(name) and loaded.has_file(path)
         is_private = holds_keys(name) or is_one_of(name, PRIVATE) or name in AGENT_FILES
-        return is_backend or is_private or path == program or os.path.join(source, path) in secret
+        return (is_backend and not is_script) or is_private or path == program or os.path.join(source, path) in secret
 
     return list(filter(is_hidden, files))
 

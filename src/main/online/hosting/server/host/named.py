@@ -128,11 +128,11 @@ class Named:
         return any(leads_to_file(path, address) for address in inner if address)
 
 
-def named_by_pages(folder, files):
+def named_by_pages(folder, files, pages=PAGE_RE):
     """Begins with the pages, and goes on with the scripts and data that they load."""
     named = Named()
+    found = set(filter(pages.fullmatch, files))
     left = set(filter(TEXT_RE.fullmatch, files))
-    found = set(filter(PAGE_RE.fullmatch, left))
     while found:
         left -= found
         for path in found:

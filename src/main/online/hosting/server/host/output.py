@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 38
+VERSION = 39
 
 writing = threading.Lock()
 
