@@ -596,8 +596,10 @@ it.skipIf(!hasPython)(
     const made = 'types.SimpleNamespace'
     const settings = `${made}(MEDIA_URL="/media/", MEDIA_ROOT="${data}/media")`
     const serve = 'lambda request, path, folder: open(os.path.join(folder, path)).read()'
-    const django = `{"django.conf": ${made}(settings=${settings}), "django.http": ${made}(Http404=OSError), "django.views.static": ${made}(serve=${serve})}`
-    const get = (path: string) => `site["uploaded_files"](lambda request: "page")(${made}(path_info="${path}"))`
+    const django = `{"django.conf": ${made}(settings=${settings}), "django.urls": ${made}(get_resolver=lambda: ${made}(url_patterns=[]), re_path=lambda pattern, view: view), "django.views.static": ${made}(serve=${serve})}`
+    // As a route, or else a site would ask nobody to log in for them.
+    const respond = 'lambda request: request.urlconf[0](request) if hasattr(request, "urlconf") else "page"'
+    const get = (path: string) => `site["uploaded_files"](${respond})(${made}(path_info="${path}"))`
     const [, , first, , second, ...shown] = callScript([
       `globals().update(os=__import__("os"), types=__import__("types"))`,
       `__import__("sys").modules.update(${django}) or os.environ.update(DATA_DIR="${data}")`,

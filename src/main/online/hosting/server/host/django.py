@@ -9,16 +9,27 @@ import shlex
 FOR_SERVER = '''
 
 def uploaded_files(respond):
+    import functools
+    import os
     from django.conf import settings
-    from django.http import Http404
+    from django.urls import get_resolver, re_path
     from django.views.static import serve
 
+    def place(request):
+        return request.path_info[len(settings.MEDIA_URL) :]
+
+    def show(request):
+        return serve(request, place(request), settings.MEDIA_ROOT)
+
+    # A site that asks everybody to log in does so only at its routes. Known later, as the site's own may take long to load.
+    @functools.lru_cache(None)
+    def routes():
+        return (re_path("", show), *get_resolver().url_patterns)
+
     def answer(request):
-        if request.path_info.startswith(settings.MEDIA_URL):
-            try:
-                return serve(request, request.path_info[len(settings.MEDIA_URL) :], settings.MEDIA_ROOT)
-            except Http404:
-                pass  # may be a page of the site
+        is_inside = request.path_info.startswith(settings.MEDIA_URL)
+        if is_inside and os.path.isfile(os.path.join(settings.MEDIA_ROOT, place(request))):
+            request.urlconf = routes()
         return respond(request)
 
     return answer

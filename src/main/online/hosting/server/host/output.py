@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 39
+VERSION = 40
 
 writing = threading.Lock()
 
