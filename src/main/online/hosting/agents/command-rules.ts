@@ -61,6 +61,12 @@ const NESTED = [
   /\brails\s+(?:runner|r|console|c)(?![\w-])(?!\s+\S+\.rb(?!\S))|\bartisan\s+tinker\b|\bprisma\s+db\s+execute\b/,
 ]
 
+/** Without the words that a search looks for, in which `|` is no pipe: `grep -E "node|python|php"`. */
+const withoutChoices = (command: string) =>
+  command.replace(/\\.|'[^']*'|"(?:\\.|[^"\\])*"/gs, (text) =>
+    /^['"].*\|/.test(text) && !/\s|\$\(|`|\\x/.test(text) ? '""' : text,
+  )
+
 /**
  * Anything but a plain variable. Where `sh` is bash, these run the code that a variable holds, and one of them can put
  * it there before: `echo ${x:=\$\(reboot\)}; echo ${x@P}`.
@@ -140,7 +146,7 @@ export function destructiveCommand(command: string): string | undefined {
 
 /** Why a command needs the human; `root`: it runs on the machine itself, not in a container. */
 export function execNeedsConfirm(command: string, root: boolean): string | undefined {
-  const lower = command.toLowerCase()
+  const lower = withoutChoices(command).toLowerCase()
   if (NESTED.some((pattern) => pattern.test(lower))) return HAS_CODE
   if (!root) return undefined
   if (EVALUATED.test(command)) return HAS_CODE
