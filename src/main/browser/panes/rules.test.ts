@@ -62,6 +62,7 @@ test.each([
   ['C', 'ц', 'KeyW', 'close-tab'],
   ['C', 'z', 'KeyW', undefined],
   ['C', ',', 'KeyW', undefined],
+  ['C', "'", 'KeyW', 'close-tab'],
   ['CS', 'Е', 'KeyT', 'reopen-tab'],
   ['CS', 'К', 'KeyR', undefined],
   ['CS', '+', 'Equal', undefined],

@@ -66,10 +66,10 @@ const SHORTCUTS: Record<string, Record<string, Shortcut>> = {
 }
 
 /**
- * Another Latin letter or a sign was typed, as Z in the place of W on a French keyboard. Where letters of other scripts are typed,
- * the place says which one is meant.
+ * Another Latin letter was typed, as Z in the place of W on a French keyboard, or the comma that Dvorak has there. Where letters of
+ * other scripts are typed, the place says which one is meant, also with a sign: the Hebrew layout has an apostrophe there.
  */
-const isOther = (key: string, code: string) => /^[!-~]$/.test(key) && code.startsWith('Key')
+const isOther = (key: string, code: string) => /^[a-z,]$/i.test(key) && code.startsWith('Key')
 
 /** A number is the place of a tab, from 0. */
 export function shortcutFor({ key, code, ctrl, meta, alt, shift }: KeyPress): Shortcut | number | undefined {
