@@ -1,12 +1,14 @@
 // Claude Code's stand-in runs in a real pane, and stops at its limit.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import { syncClaudeHooks } from '#main/programs/harness'
 import { AttentionQueue, createTestHarness, receiveHooks } from '#main/programs/harness/testing'
 import { testSettings } from '#main/programs/terminals/testing'
 import { createEvents } from '#shared/base'
+import { type ComputingProcess, isInside, platform } from '#shared/platform'
+import type { LimitCandidateSpec } from '#shared/programs/limits'
 import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
 import { createLimitFallback, type LimitFallbackDeps } from './subsystem.ts'
 
@@ -121,7 +123,7 @@ function codexAtItsLimit(home: string): string {
 }
 
 /** A pane whose Codex stands there. */
-function createCodexPane(limitFallbackMode: 'ask' | 'auto') {
+function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly LimitCandidateSpec[] = []) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   const home = join(agents.home, 'codex')
   const agentSessionId = codexAtItsLimit(home)
@@ -140,7 +142,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto') {
   const harness = createEvents<Record<string, unknown[]>>('harness')
   const attention = new AttentionQueue(systemClock)
   const deps = {
-    settings: testSettings({ limitFallbackMode, limitAutoResume: true }),
+    settings: testSettings({ limitFallbackMode, limitAutoResume: true, limitWaitThresholdMin: 0 }),
     shell: { broadcast() {} },
     terminals: { ...terminals, has: () => true, notePane, mirror: { on() {}, rows }, output: { launchOf() {} } },
     network: { accountOfPane() {}, reachOf: async () => 'closed' },
@@ -150,7 +152,11 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto') {
       prompts: { hasDraft: () => draft.begun },
       attention,
     },
-    limits: { candidates: () => [], noteRefusal() {} },
+    limits: {
+      candidates: () => places,
+      check: async () => ({ status: 'available', checkedAt: Date.now() }),
+      noteRefusal() {},
+    },
     conversations: { on() {}, panes: { paneSession: () => link } },
     paneHands: { press },
     handoffs: { seeds: { dropSeed() {} } },
@@ -184,6 +190,23 @@ test('a user without whose VPN a pane does not go on after the reset is called a
     expect(notePane.mock.calls).toEqual([['p', heldUp]])
   })
   expect(news.slice(1)).toEqual([heldUp])
+})
+
+test('a training that the agent has begun in another folder keeps its conversation from moving by itself', async () => {
+  const looks = [
+    vi.spyOn(platform as Required<typeof platform>, 'computingIn'),
+    vi.spyOn(platform as Required<typeof platform>, 'hasEnvironment'),
+  ] as const
+  onTestFinished(() => {
+    for (const look of looks) look.mockRestore()
+  })
+  const training = { pid: 7, name: 'python' } as ComputingProcess
+  looks[0].mockImplementation(async (folder) => (isInside(folder, '/data/runs') ? [training] : []))
+  looks[1].mockImplementation(async (pid, marks) => pid === 7 && marks.includes('YELTO_PANE_ID=p'))
+  const { notePane, toldAnew } = createCodexPane('auto', [{ kind: 'account', provider: 'claude', label: 'Claude' }])
+  await toldAnew()
+  await vi.advanceTimersByTimeAsync(15_000)
+  await settled(() => expect(notePane).toHaveBeenCalledWith('p', expect.stringContaining('ещё выполняется python')))
 })
 
 test.each([

@@ -194,8 +194,9 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     },
     handoff: (paneId, candidate, limit) => handoff(paneId, { ...candidate, accountId: namedAccount(candidate) }, limit),
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
-    async computing({ paneId, cwd }) {
-      const programs = cwd ? await markedComputing(cwd, marksOf(paneId)).catch(() => []) : [] // where nobody can tell, it moves
+    async computing(paneId) {
+      // The agent may have gone to another folder for it. Where nobody can tell, the conversation moves.
+      const programs = await markedComputing('/', marksOf(paneId)).catch(() => [])
       return programs[0]?.name
     },
     arm({ paneId, conversationId, provider, sessionId }, limit, byUser) {

@@ -41,7 +41,7 @@ export interface LimitFallbackDeps {
   /** The user has typed something in the pane that its program would take along when it ends. */
   hasDraft(paneId: string): boolean
   /** The name of what the pane's agent has left computing, such as a training: it would end with the pane's program. */
-  computing(pane: PaneLink): Promise<string | undefined>
+  computing(paneId: string): Promise<string | undefined>
   /** Answers when the pane will go on; nothing for a program that cannot wait. */
   arm(pane: PaneLink, limit: LimitNotice & { resetsAt: number }, byUser: boolean): number | undefined
   disarm(paneId: string): void
@@ -461,8 +461,7 @@ export class LimitFallbackService {
     offer.autoAt = at
     open.countdown = clock.after(COUNTDOWN_MS, async () => {
       const { paneId, id } = offer
-      const pane = this.deps.pane(paneId)
-      const job = pane && (await this.deps.computing(pane))
+      const job = await this.deps.computing(paneId)
       if (offer.autoAt !== at) return // called off meanwhile
       if (this.deps.hasDraft(paneId)) return this.stay(open, UNSENT)
       if (job) return this.stay(open, `В панели ещё выполняется ${job}, и переход это оборвёт.`)
