@@ -216,13 +216,17 @@ test('a conversation whose user writes in its pane waits for its reset in place 
   expect([moves.length, shown().mode]).toEqual([1, 'ask'])
 })
 
-test('a training that the agent has left running is not ended by a move: the conversation waits for its reset', async () => {
+test('a conversation moves by itself only once the training has ended that its agent has left running', async () => {
   policy.mode = 'auto'
   computing = () => 'python'
   await report()
   await settle(HOUR)
-  expect([moves, shown().mode]).toEqual([[expect.stringContaining('ещё выполняется python')], 'ask'])
+  expect(moves).toEqual([expect.stringContaining('ещё выполняется python')])
   expect(shown().waitAt).toBe(START + 3 * HOUR + 3 * MINUTE)
+
+  computing = () => undefined
+  await settle(3 * MINUTE)
+  expect([moves.slice(1), waitAt]).toEqual([[CLAUDE_2.label], undefined])
 })
 
 test('a move that is called off at the last moment does not happen', async () => {

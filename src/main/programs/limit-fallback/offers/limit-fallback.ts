@@ -76,7 +76,7 @@ interface Episode {
 interface OpenOffer {
   offer: LimitFallbackOffer
   specs: ReadonlyMap<string, LimitCandidateSpec>
-  /** until the conversation moves by itself, or until the places are looked at again */
+  /** until the conversation moves by itself, or until the places or the agent's job are looked at again */
   countdown?: { cancel(): void }
   check?: Promise<void>
   /** how often no place was free */
@@ -89,6 +89,8 @@ const COUNTDOWN_MS = 15_000
 const CHECK_FRESH_MS = 120_000
 /** The computer may have been busy, or without a network. Each further look waits twice as long. */
 const UNKNOWN_MS = 60_000
+/** Between two looks at a job that would end with the pane's program. */
+const JOB_MS = 120_000
 /** Timers stand still while the machine sleeps. */
 const MAX_TIMER_MS = 600_000
 /** Vendors take a moment to reset a limit. */
@@ -463,8 +465,8 @@ export class LimitFallbackService {
       const { paneId, id } = offer
       const job = await this.deps.computing(paneId)
       if (offer.autoAt !== at) return // called off meanwhile
-      if (this.deps.hasDraft(paneId)) return this.stay(open, UNSENT)
-      if (job) return this.stay(open, `В панели ещё выполняется ${job}, и переход это оборвёт.`)
+      if (this.deps.hasDraft(paneId)) return this.stay(open)
+      if (job) return this.holdUp(open, job)
       const result = await this.continue(paneId, id, choice, true)
       if (result.ok && !result.restarted) this.deps.stranded(paneId)
       // Who has gone on there by then has nothing to decide.
@@ -473,13 +475,35 @@ export class LimitFallbackService {
     })
   }
 
-  /** The user has been told that the conversation would move by itself, and something in its pane would be lost by that. */
-  private stay(open: OpenOffer, reason: string): void {
+  /** The user has been told that the conversation would move by itself, and what he writes in its pane keeps it there. */
+  private stay(open: OpenOffer): void {
     const { offer } = open
-    offer.error = reason
+    offer.error = UNSENT
     this.waitByItself(open, offer.limit.resetsAt)
     this.leaveToUser(open)
     this.deps.failed(offer)
+  }
+
+  /** A build is over in minutes, and the limit perhaps in days: the conversation moves as soon as nothing is lost by that. */
+  private holdUp(open: OpenOffer, job: string): void {
+    const { offer } = open
+    this.stopCountdown(open)
+    offer.error = `В панели ещё выполняется ${job}, и переход это оборвёт. Закончится до сброса лимита — перейду сам.`
+    this.waitByItself(open, offer.limit.resetsAt)
+    this.awaitEnd(open)
+    this.tell()
+    this.deps.failed(offer)
+  }
+
+  private awaitEnd(open: OpenOffer): void {
+    const { paneId, id } = open.offer
+    const look = this.deps.clock.after(JOB_MS, async () => {
+      const job = await this.deps.computing(paneId)
+      if (open.countdown !== look) return // called off meanwhile
+      if (job) this.awaitEnd(open)
+      else void this.refresh(paneId, id)
+    })
+    open.countdown = look
   }
 
   private leaveToUser(open: OpenOffer): void {
@@ -550,8 +574,10 @@ export class LimitFallbackService {
   }
 
   private stopCountdown(open: OpenOffer | undefined): void {
-    open?.countdown?.cancel()
-    if (open) open.offer.autoAt = undefined
+    if (!open) return
+    open.countdown?.cancel()
+    open.countdown = undefined
+    open.offer.autoAt = undefined
   }
 
   /** The pane's episode, while the pane still runs what it belongs to. */
