@@ -9,7 +9,7 @@ async function openChanges(workspace: TaskWorkspace, begunAt: string): Promise<T
   const [baseCommit, sourceCommit] = await Promise.all([tipOf(root, targetBranch), tipOf(root, branch)])
   if (!baseCommit || !sourceCommit) return undefined
   // Else the user's own commit would be among them as it was before he amended it.
-  const since = await takenBack(root, { baseCommit, sourceCommit, targetBranch }, begunAt).catch(() => undefined)
+  const since = await takenBack(workspace, { baseCommit, sourceCommit, targetBranch }, begunAt).catch(() => undefined)
   const from = since ?? (await gitLineOrEmpty(root, ['merge-base', baseCommit, sourceCommit]))
   return from ? { root, range: { from, to: sourceCommit }, targetBranch, accepted: false } : undefined
 }

@@ -26,6 +26,7 @@ import {
   partedMigrations,
   placesOf,
   recordedAt,
+  reflogOf,
   removeOwnCopy,
   requireUnused,
   runGit,
@@ -153,10 +154,10 @@ const howToTakeIn = (branch: string, since?: string) =>
  * For an agent whose check has failed. Where others have renamed what its work uses, or have added a package, the same command
  * passes in its copy. Empty when that has all commits of the target branch. `begunAt`: the commit at which its first copy began.
  */
-export async function howToCatchUp(repo: string, candidate: MergeCandidate, begunAt: string): Promise<string> {
+export async function howToCatchUp(copy: TaskWorkspace, candidate: MergeCandidate, begunAt: string): Promise<string> {
   const { baseCommit, sourceCommit, targetBranch } = candidate
-  const since = await takenBack(repo, candidate, begunAt)
-  if (!since && !(await gitLine(repo, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--']))) return ''
+  const since = await takenBack(copy, candidate, begunAt)
+  if (!since && !(await gitLine(copy.root, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--']))) return ''
   const news = `git log HEAD..${inShell(targetBranch)}`
   return ` Пока ты работал, ветка ${targetBranch} изменилась. Её новых коммитов (${news}) в твоей копии нет, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, since)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
 }
@@ -240,12 +241,15 @@ async function mergeInto(
   return gitFailure(unsigned)
 }
 
+/** How a copy comes to stand at a commit that it hasn't made. */
+const FOUND = /^(?:checkout|reset|[^:]+ \((?:start|finish)\)): |^[^:]+: Fast-forward$/
+
 /**
  * The last commit of the target branch in the task's work, if that branch was amended, rebased or reset since, and the task
- * hasn't followed. It may have begun there (`begunAt`), or its agent has merged the branch.
+ * hasn't followed. It may have begun there (`begunAt`), or its agent has merged the branch or rebased onto it.
  */
 export async function takenBack(
-  repo: string,
+  { root, worktree }: TaskWorkspace,
   {
     baseCommit: base,
     sourceCommit: source,
@@ -253,20 +257,19 @@ export async function takenBack(
   }: Pick<MergeCandidate, 'baseCommit' | 'sourceCommit' | 'targetBranch'>,
   begunAt: string,
 ): Promise<string | undefined> {
-  const has = async (commit: string, part: string) =>
-    part === commit || !(await gitLine(repo, ['rev-list', '-n', '1', part, `^${commit}`, '--']))
-  const hasBase = await has(source, base)
+  const list = async (...range: string[]) =>
+    (await gitLine(root, ['rev-list', '--topo-order', ...range, '--'])).split('\n')
+  const [missing] = await list('-n', '1', base, `^${source}`)
   // Who only resets the branch leaves it at a commit that the task has by what was taken back.
-  const isLost = async (commit: string) => !(await has(base, commit)) && (!hasBase || (await has(commit, base)))
-  const list = ['rev-list', '--first-parent', '--parents', source, `^${begunAt}`, '--']
-  const own = (await gitLine(repo, list)).split('\n').map((line) => line.split(' '))
-  const [first = ''] = own.at(-1) ?? []
-  const places = await placesOf(repo, targetBranch)
-  for (const [, , merged = ''] of own) {
+  const lost = await list(...(missing ? [] : ['--ancestry-path']), source, `^${base}`)
+  const places = new Set([begunAt, ...(await placesOf(root, targetBranch))])
+  const own = (await reflogOf(worktree, 'HEAD')).filter(({ said }) => !FOUND.test(said))
+  for (const place of lost.filter((commit) => places.has(commit))) {
     // With the agent's own work in it, as after a merge by hand, that would be left out too.
-    if (places.includes(merged) && (await isLost(merged)) && !(await has(merged, first))) return merged
+    const part = await list(place, `^${begunAt}`)
+    if (!own.some(({ commit }) => part.includes(commit))) return place
   }
-  return (await isLost(begunAt)) && (await has(source, begunAt)) ? begunAt : undefined
+  return undefined
 }
 
 /**
@@ -337,7 +340,7 @@ export const prepareMergeCandidate = (
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
     await requireLetters(repo, begunAt, candidate)
-    const since = await takenBack(repo, candidate, begunAt)
+    const since = await takenBack(workspace, candidate, begunAt)
     if (!since) await requireJoinedMigrations(repo, candidate)
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {

@@ -403,34 +403,48 @@ test('what the user has taken back while a task ran does not return with it', as
   expect([project.read('a.txt'), project.has('secret.txt')]).toEqual(['четыре\n', false])
 })
 
-test('what the user takes back once a task’s agent has merged it does not return with the task', async () => {
+test.each([
+  ['merge', 'after a commit'],
+  ['rebase', 'after a commit'],
+  ['merge', 'before any commit'],
+  ['rebase', 'before any commit'],
+  ['merge', 'once it has followed an amended branch'],
+])('what the user takes back does not return with a task that has got it by a %s %s', async (way, when) => {
   const project = taskProject({ 'a.txt': '' })
   const workspace = await createTaskWorkspace(project.root, randomUUID())
   const copy = folderAt(workspace.worktree)
-  copy.commit({ 'b.txt': '' }, 'работа')
+  if (when !== 'before any commit') copy.commit({ 'b.txt': '' }, 'работа')
+  if (when.startsWith('once')) {
+    project.git('commit', '-q', '--amend', '-m', 'начало иначе')
+    copy.git('rebase', '-q', '--onto', 'main', workspace.checkpoint)
+  }
   project.commit({ 'c.txt': '', 'secret.txt': '' }, 'по ошибке')
-  copy.git('merge', '-q', '--no-edit', 'main')
-  copy.commit({ 'd.txt': '' }, 'ещё работа')
+  copy.git(way, '-q', 'main')
+  copy.commit({ 'b.txt': 'готово', 'd.txt': '' }, 'ещё работа')
   project.git('rm', '-q', 'secret.txt')
   project.git('commit', '-q', '--amend', '-m', 'как надо')
   await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
   expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
-  expect(project.git('log', '--topo-order', '--format=%s', '--no-merges')).toBe('работа\nкак надо\nначало')
+  const log = project.git('log', '--topo-order', '--format=%s', '--no-merges')
+  expect(log).toMatch(/^(?:ещё )?работа\nкак надо\nначало(?: иначе)?$/)
 })
 
-test('a task’s work stays whole where the user has merged the first part by hand and taken that back', async () => {
-  const project = taskProject({ 'a.txt': '' })
-  const workspace = await createTaskWorkspace(project.root, randomUUID())
-  const copy = folderAt(workspace.worktree)
-  copy.commit({ 'b.txt': '' })
-  project.git('merge', '-q', '--no-ff', '--no-edit', workspace.branch)
-  copy.commit({ 'c.txt': '' })
-  copy.git('merge', '-q', '--no-edit', 'main')
-  project.git('reset', '-q', '--hard', 'HEAD^')
-  project.commit({ 'd.txt': '' })
-  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
-  expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
-})
+test.each(['--no-ff', '--ff-only'])(
+  'a task’s work stays whole where the user has merged the first part with %s and taken that back',
+  async (way) => {
+    const project = taskProject({ 'a.txt': '' })
+    const workspace = await createTaskWorkspace(project.root, randomUUID())
+    const copy = folderAt(workspace.worktree)
+    copy.commit({ 'b.txt': '' })
+    project.git('merge', '-q', way, '--no-edit', workspace.branch)
+    copy.commit({ 'c.txt': '' })
+    copy.git('merge', '-q', '--no-edit', 'main')
+    project.git('reset', '-q', '--hard', 'HEAD^')
+    project.commit({ 'd.txt': '' })
+    await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+    expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
+  },
+)
 
 test.each([
   { taken: 'merged', begunWithIt: false },
@@ -446,7 +460,7 @@ test.each([
   copy.commit({ 'c.txt': '' })
   project.git('reset', '-q', '--hard', 'HEAD^')
   const candidate = await prepareMergeCandidate(workspace)
-  expect(await howToCatchUp(project.root, candidate, workspace.checkpoint)).toContain('git rebase --onto main')
+  expect(await howToCatchUp(workspace, candidate, workspace.checkpoint)).toContain('git rebase --onto main')
   await acceptMergeCandidate(workspace, candidate)
   expect(project.committed()).toEqual(['README.md', 'b.txt', 'c.txt'])
   expect(project.git('log', '--format=%s')).not.toContain('по ошибке')

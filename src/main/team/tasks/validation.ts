@@ -403,7 +403,7 @@ export class TaskValidation {
     const setup = profile?.config.setup ?? []
     const faultOf = async (failed: CommandResult) => {
       const place = freshCopy(worktree, setup, leftOut, sketchOf(projectOf(worktree)), record)
-      const howTo = await howToCatchUp(root, candidate, checkpoint)
+      const howTo = await howToCatchUp(workspace, candidate, checkpoint)
       return faultOfCommand(failed, place + howTo, howTo ? candidate.targetBranch : undefined)
     }
     const unprepared = await runAll(setup, 'candidateSetup', ' setup', worktree)
