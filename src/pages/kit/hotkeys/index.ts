@@ -13,4 +13,11 @@ export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, hotkeyAction, type Pa
 export { consume, hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'
 export { comboHint, formatCombo } from './display.ts'
 export { isAltGrText, watchKeyboardLayout } from './keyboard-layout.ts'
-export { type Bindings, hotkeyConflicts, hotkeyFor, isHotkeyCustom, resolveHotkeyMap } from './resolve.ts'
+export {
+  type Bindings,
+  hotkeyConflicts,
+  hotkeyFor,
+  isForMainWindow,
+  isHotkeyCustom,
+  resolveHotkeyMap,
+} from './resolve.ts'

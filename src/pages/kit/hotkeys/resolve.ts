@@ -1,7 +1,8 @@
 import { isMacPlatform, isPopoutWindow } from '#pages/kit/system'
 import type { AppSettings } from '#shared/programs/settings'
-import { normalizeCombo, platformDefault } from '#shared/window/keys'
+import { comboFromEvent, normalizeCombo, platformDefault } from '#shared/window/keys'
 import { HOTKEY_ACTIONS, type HotkeyAction, hotkeyAction, type PageActionId } from './actions.ts'
+import { isAltGrText } from './keyboard-layout.ts'
 
 type Overrides = Pick<AppSettings, 'hotkeys'>
 
@@ -46,6 +47,12 @@ export function resolveHotkeyMap(
   }
   return map
 }
+
+/** In a window of one workspace: a key with which only the main window does something. */
+export const isForMainWindow = (settings: Parameters<typeof resolveHotkeyMap>[0], event: KeyboardEvent): boolean =>
+  isPopoutWindow() &&
+  !isAltGrText(event) &&
+  resolveHotkeyMap(settings, false).get(comboFromEvent(event))?.mainOnly === true
 
 /** Combinations that more than one action claims, with the ids of those actions. */
 export function hotkeyConflicts(settings: Overrides, mac = isMacPlatform()): Map<string, string[]> {

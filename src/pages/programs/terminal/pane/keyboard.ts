@@ -1,3 +1,4 @@
+import { isForMainWindow } from '#pages/kit/hotkeys'
 import { isMacPlatform } from '#pages/kit/system'
 import { harnessOf } from '#shared/programs/harness'
 import type { PaneCore } from './core.ts'
@@ -73,6 +74,7 @@ export function takeKeys(core: PaneCore, field: TextField): void {
       hasSelection: () => term.hasSelection(),
       hasInputLine: () => inputBox.region() !== undefined,
       inProgram: () => term.buffer.active.type === 'alternate' && !inputBox.runsAgent(),
+      isForMainWindow: (event) => isForMainWindow(page.settings(), event),
       eraseSelection: inputBox.selectionEraseSeq,
     })
     if (action.do === 'repaint') repaint()

@@ -28,6 +28,8 @@ export interface KeyScene {
   hasInputLine(): boolean
   /** A full-screen program that is no agent has the terminal. */
   inProgram(): boolean
+  /** The key does something in the main window, and nothing in this one. */
+  isForMainWindow(event: KeyboardEvent): boolean
   /** Keys that erase the selected part of the typed text. */
   eraseSelection(): string
 }
@@ -51,6 +53,8 @@ export function keyAction(event: KeyboardEvent, scene: KeyScene): KeyAction {
 
   if (!isKeyPress(event, scene.composing)) return WIDGET
   if (key === 'F4' && altKey && !ctrlKey && !metaKey && !scene.mac) return { do: 'window' }
+  // As an escape sequence it would stop an agent, refuse its question or delete what is typed.
+  if (!bare && scene.isForMainWindow(event) && !scene.inProgram()) return { do: 'nothing' }
   if (scene.agent === 'codex' && altKey && !ctrlKey && !shiftKey && !metaKey) {
     if (key === 'ArrowUp') return { do: 'feed', data: '\x1b[1;3A' }
     if (key === 'ArrowDown') return { do: 'feed', data: '\x1b[1;3B' }

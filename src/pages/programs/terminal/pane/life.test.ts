@@ -290,6 +290,19 @@ test('a letter that comes without a key reaches the program as often as it is ty
   expect(typed.join('')).toBe('класс👍👍')
 })
 
+test.each([
+  { hotkeysEnabled: true, typed: [] },
+  { hotkeysEnabled: false, typed: ['\x1b\x1b'] },
+])('in a window of one workspace no key of the main one stops an agent (%j)', async ({ hotkeysEnabled, typed }) => {
+  location.hash = '#popout=w1'
+  onTestFinished(() => {
+    location.hash = ''
+  })
+  const { bridge, pressKey } = await open({ bridge: live(), settings: { hotkeysEnabled } })
+  expect(pressKey({ code: 'Digit3', key: '3', ctrlKey: true, altKey: true })).toBe(false)
+  expect(vi.mocked(bridge.ptyInput).mock.calls.map(([, data]) => data)).toEqual(typed)
+})
+
 test('a copy that nobody takes holds the keys behind the next paste only for a while', async () => {
   const { bridge, term, type } = await open({
     bridge: {
@@ -455,7 +468,7 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
     selectionEraseSeq: () => '',
     selectInputLine: () => (selected = line),
   }
-  const core = { page: { pane: () => ({ agent: 'shell' }) }, widget: { term }, inputBox }
+  const core = { page: { pane: () => ({ agent: 'shell' }), settings: () => ({}) }, widget: { term }, inputBox }
   takeKeys(core as unknown as Parameters<typeof takeKeys>[0], { composing: false, countSpace() {} })
   const press = () => onKey(new KeyboardEvent('keydown', { key: 'a', code: 'KeyA', ctrlKey: true }))
   press()

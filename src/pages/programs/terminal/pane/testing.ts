@@ -9,10 +9,11 @@ import type { Pane } from '#shared/window/state'
 import { type PaneView, QUIET_VIEW, type Size } from './core.ts'
 import { openPane } from './open-pane.ts'
 
+type KeyHandler = Parameters<Terminal['attachCustomKeyEventHandler']>[0]
 type WheelHandler = Parameters<Terminal['attachCustomWheelEventHandler']>[0]
 
 /** The emulator without a window, with the few members that only a window has. */
-function headlessWidget(onWheelHandler: (handler: WheelHandler) => void) {
+function headlessWidget(onKeyHandler: (handler: KeyHandler) => void, onWheelHandler: (handler: WheelHandler) => void) {
   const term = new headless.Terminal({ cols: 80, rows: 24, allowProposedApi: true })
   const { _core: core } = term as unknown as { _core: Pick<Terminal, 'onWriteParsed'> }
   const windowed = Object.assign(term, {
@@ -27,7 +28,7 @@ function headlessWidget(onWheelHandler: (handler: WheelHandler) => void) {
     onRender: () => ({ dispose() {} }),
     focus() {},
     blur() {},
-    attachCustomKeyEventHandler() {},
+    attachCustomKeyEventHandler: onKeyHandler,
     attachCustomWheelEventHandler: onWheelHandler,
     registerLinkProvider: () => ({ dispose() {} }),
     paste: (text: string) => term.input(`<paste>${text.replace(/\r?\n/g, '\r')}</paste>`, true),
@@ -72,8 +73,12 @@ export function openTestPane(fixture: PaneFixture = {}) {
   const host = document.createElement('div')
   Object.defineProperties(host, { clientWidth: { value: 800 }, clientHeight: { value: 500 } })
   document.body.append(host)
+  let pressKey: KeyHandler = () => false
   let turnWheel: WheelHandler = () => false
-  const term = headlessWidget((handler) => (turnWheel = handler))
+  const term = headlessWidget(
+    (handler) => (pressKey = handler),
+    (handler) => (turnWheel = handler),
+  )
   host.append(term.textarea!)
   let view: PaneView = QUIET_VIEW
   const terminal = openPane({
@@ -105,6 +110,10 @@ export function openTestPane(fixture: PaneFixture = {}) {
     pane,
     view: () => view,
     type: (data: string) => term.input(data, true),
+    /** Whether the widget gets it. */
+    pressKey: (init: KeyboardEventInit) =>
+      // The test's page takes each Alt for AltGr.
+      pressKey(Object.assign(new KeyboardEvent('keydown', init), { getModifierState: () => false })),
     /** As a screen keyboard or an emoji picker does: there is no key for the text. */
     putInField(text: string) {
       term.textarea!.value = text

@@ -170,6 +170,7 @@ describe('keys', () => {
     hasSelection: () => false,
     hasInputLine: () => true,
     inProgram: () => false,
+    isForMainWindow: () => false,
     eraseSelection: () => '',
   }
   const shell = { agent: 'shell', harness: undefined }
@@ -211,6 +212,7 @@ describe('keys', () => {
     { keys: 'Meta+f', scene: { mac: true }, action: { do: 'search' } },
     { keys: 'Ctrl+w', action: widget },
     { keys: 'Ctrl+Alt+v', action: widget },
+    { keys: 'Ctrl+PageDown', scene: { ...shell, isForMainWindow: () => true, inProgram: () => true }, action: widget },
   ])('$keys $more $scene', ({ keys, more, scene, action }) => {
     expect(keyAction(press(keys, more), { ...SCENE, ...scene })).toEqual(action)
   })
