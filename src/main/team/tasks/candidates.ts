@@ -157,9 +157,13 @@ const howToTakeIn = (branch: string, since?: string) =>
 export async function howToCatchUp(copy: TaskWorkspace, candidate: MergeCandidate, begunAt: string): Promise<string> {
   const { baseCommit, sourceCommit, targetBranch } = candidate
   const since = await takenBack(copy, candidate, begunAt)
-  if (!since && !(await gitLine(copy.root, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--']))) return ''
-  const news = `git log HEAD..${inShell(targetBranch)}`
-  return ` Пока ты работал, ветка ${targetBranch} изменилась. Её новых коммитов (${news}) в твоей копии нет, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, since)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
+  const hasNews = await gitLine(copy.root, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--'])
+  if (!since && !hasNews) return ''
+  const branch = inShell(targetBranch)
+  const difference = hasNews
+    ? `Её новых коммитов (git log HEAD..${branch}) в твоей копии нет`
+    : `Из неё убрали коммиты, которые в твоей копии остались (git log ${branch}..${since})`
+  return ` Пока ты работал, ветка ${targetBranch} изменилась. ${difference}, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, since)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
 }
 
 /** Git merges them, checks without a database pass, and then the server with the new version doesn't start. */

@@ -460,7 +460,9 @@ test.each([
   copy.commit({ 'c.txt': '' })
   project.git('reset', '-q', '--hard', 'HEAD^')
   const candidate = await prepareMergeCandidate(workspace)
-  expect(await howToCatchUp(workspace, candidate, workspace.checkpoint)).toContain('git rebase --onto main')
+  const howTo = await howToCatchUp(workspace, candidate, workspace.checkpoint)
+  const [, range = ''] = /Из неё убрали коммиты.+\(git log (\S+)\).+git rebase --onto main/.exec(howTo) ?? []
+  expect(copy.git('log', '--format=%s', range)).toBe('по ошибке')
   await acceptMergeCandidate(workspace, candidate)
   expect(project.committed()).toEqual(['README.md', 'b.txt', 'c.txt'])
   expect(project.git('log', '--format=%s')).not.toContain('по ошибке')
