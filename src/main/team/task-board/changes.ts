@@ -1,10 +1,11 @@
 import { gitLineOrEmpty, tipOf } from '#main/base/git'
-import { takenBack, targetOf } from '#main/team/tasks'
+import { beginningOf, takenBack, targetOf } from '#main/team/tasks'
 import { type TaskChanges, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 
-/** `begunAt`: the commit at which the task's first copy began. */
-async function openChanges(workspace: TaskWorkspace, begunAt: string): Promise<TaskChanges | undefined> {
+/** `before`: the task's earlier copies. */
+async function openChanges(workspace: TaskWorkspace, before: TaskWorkspace[]): Promise<TaskChanges | undefined> {
   const { root, branch } = workspace
+  const begunAt = await beginningOf([...before, workspace])
   const targetBranch = await targetOf(workspace)
   const [baseCommit, sourceCommit] = await Promise.all([tipOf(root, targetBranch), tipOf(root, branch)])
   if (!baseCommit || !sourceCommit) return undefined
@@ -33,14 +34,14 @@ async function acceptedChanges({ root, branch, targetBranch }: TaskWorkspace, me
 export async function changesIn(chatId: string, tasks: readonly TaskRecord[]): Promise<TaskChanges | undefined> {
   for (const task of tasks) {
     const { chatId: present, mode, workspace, mergedCommit, previousChats = [], previousWorkspaces = [] } = task
-    const begunAt = (previousWorkspaces[0] ?? workspace)?.checkpoint ?? ''
     if (present === chatId && workspace) {
       if (taskIsReadOnly(mode)) return undefined
-      return mergedCommit ? acceptedChanges(workspace, mergedCommit) : openChanges(workspace, begunAt)
+      return mergedCommit ? acceptedChanges(workspace, mergedCommit) : openChanges(workspace, previousWorkspaces)
     }
-    const earlier = previousWorkspaces[previousChats.indexOf(chatId)]
+    const place = previousChats.indexOf(chatId)
+    const earlier = previousWorkspaces[place]
     if (!earlier) continue
-    const left = await openChanges(earlier, begunAt)
+    const left = await openChanges(earlier, previousWorkspaces.slice(0, place))
     return left?.range.from === left?.range.to ? undefined : left
   }
   return undefined

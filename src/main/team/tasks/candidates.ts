@@ -152,7 +152,7 @@ const howToTakeIn = (branch: string, since?: string) =>
 
 /**
  * For an agent whose check has failed. Where others have renamed what its work uses, or have added a package, the same command
- * passes in its copy. Empty when that has all commits of the target branch. `begunAt`: the commit at which its first copy began.
+ * passes in its copy. Empty when that has all commits of the target branch. `begunAt`: see `beginningOf`.
  */
 export async function howToCatchUp(copy: TaskWorkspace, candidate: MergeCandidate, begunAt: string): Promise<string> {
   const { baseCommit, sourceCommit, targetBranch } = candidate
@@ -314,7 +314,7 @@ async function isEmptyMerge(copy: string, { baseCommit, sourceCommit }: MergeCan
   return merged === before && result === begun
 }
 
-/** A copy at the head of the target branch with the task merged in. `begunAt`: the commit at which its first copy began. */
+/** A copy at the head of the target branch with the task merged in. `begunAt`: see `beginningOf`. */
 export const prepareMergeCandidate = (
   workspace: TaskWorkspace,
   begunAt = workspace.checkpoint,

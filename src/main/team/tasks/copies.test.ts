@@ -15,7 +15,7 @@ import {
 } from './candidates.ts'
 import { cleanupOrphanCandidate, inspectOrphanCandidates, removeTaskCopy } from './orphans.ts'
 import { type TaskProject, taskProject } from './testing.ts'
-import { continueTaskWorkspace, createTaskWorkspace, followTarget } from './worktrees.ts'
+import { beginningOf, continueTaskWorkspace, createTaskWorkspace, followTarget } from './worktrees.ts'
 
 async function taskCopy() {
   const project = taskProject()
@@ -427,6 +427,21 @@ test.each([
   expect(project.committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
   const log = project.git('log', '--topo-order', '--format=%s', '--no-merges')
   expect(log).toMatch(/^(?:ещё )?работа\nкак надо\nначало(?: иначе)?$/)
+})
+
+test('what the user amends after an analysis does not return with the work that follows it', async () => {
+  const project = taskProject()
+  const analysis = await createTaskWorkspace(project.root, randomUUID())
+  const next = await continueTaskWorkspace(analysis, randomUUID(), project.head())
+  project.commit({ 'a.txt': '', 'dump.sql': '' }, 'по ошибке')
+  const workspace = await followTarget(next, await beginningOf([analysis, next]))
+  folderAt(workspace.worktree).commit({ 'b.txt': '' })
+  project.git('rm', '-q', 'dump.sql')
+  project.git('commit', '-q', '--amend', '-m', 'как надо')
+  const begunAt = await beginningOf([analysis, workspace])
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace, begunAt))
+  expect(project.committed()).toEqual(['README.md', 'a.txt', 'b.txt'])
+  expect(project.git('log', '--format=%s')).not.toContain('по ошибке')
 })
 
 test.each(['--no-ff', '--ff-only'])(

@@ -21,7 +21,7 @@ import type { CopyPackages } from './packages.ts'
 import { resultBefore, type TaskPatch, type TaskRecords } from './records.ts'
 import { TaskRefusal } from './refusal.ts'
 import { TaskRun } from './task-run.ts'
-import { followTarget, named, otherBranchIn, unsavedIn } from './worktrees.ts'
+import { beginningOf, followTarget, named, otherBranchIn, unsavedIn } from './worktrees.ts'
 
 const MOST_RESULT = 200_000
 const GOES_ON = 'Задача продолжится сама.'
@@ -206,7 +206,9 @@ export class TaskTurns {
       ...(resultBefore(record) !== 'ready' && { checks: undefined }),
     }
     // Where git can't tell, the agent begins with the copy as it is.
-    const present = await followTarget(workspace, record.previousWorkspaces?.[0]?.checkpoint).catch(() => workspace)
+    const present = await beginningOf([...(record.previousWorkspaces ?? []), workspace])
+      .then((begunAt) => followTarget(workspace, begunAt))
+      .catch(() => workspace)
     const otherBranch = await otherBranchIn(present).catch(() => '')
     const begun = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, begun)

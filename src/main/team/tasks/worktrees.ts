@@ -314,9 +314,18 @@ export async function targetOf({ root, targetBranch }: Pick<TaskWorkspace, 'root
 }
 
 /**
+ * The commit at which the work of a task begins that has had these copies. Those before it, as of an analysis, have brought
+ * nothing, and the next one may have gone on to a later commit of the project's.
+ */
+export async function beginningOf(copies: readonly TaskWorkspace[]): Promise<string> {
+  for (const { root, branch, checkpoint } of copies) if ((await tipOf(root, branch)) !== checkpoint) return checkpoint
+  return copies.at(-1)?.checkpoint ?? ''
+}
+
+/**
  * A copy without any work goes on to the present commit of the branch that its result is meant for: days may lie between a
- * task and its start, or between an analysis and the next question. `begunAt`: the commit at which the task's first copy
- * began. A later copy that begins at another one has the work of those before it, unless that branch has the commit too.
+ * task and its start, or between an analysis and the next question. `begunAt`: see `beginningOf`. A copy that begins at
+ * another commit has the work of those before it, unless that branch has the commit too.
  */
 export async function followTarget(given: TaskWorkspace, begunAt = given.checkpoint): Promise<TaskWorkspace> {
   const { root, worktree, branch, checkpoint } = given
