@@ -41,6 +41,7 @@ export async function startUp({ losesKeys = false } = {}) {
  * happens (`started`, `tool`, `asked`, `answered`, `failed`, `ending`, `finished`, `interrupted`, `renamed`, `closing`).
  * `stopsAtSecondEsc`: the first one only asks for it. `refusalStops`: a refused question ends the turn.
  * `takesPromptBack`: a turn that is stopped before it did anything leaves its prompt in the box, and no mark.
+ * `ownPrompt`: what it begins a turn for when no prompt waits.
  * `isDeaf`: what is typed now into its box is lost.
  * `questions`: further words that make it ask, each with the rows of its question.
  */
@@ -159,7 +160,13 @@ export function runAgent(program, log) {
     if (turn && turn !== current) return
     turn = undefined
     paint()
-    if (queue.length > 0) await perform(queue.shift())
+    await goOn()
+  }
+
+  /** Takes the next prompt that waits, or one of the program's own. */
+  async function goOn() {
+    const prompt = turn ? undefined : (queue.shift() ?? program.ownPrompt?.())
+    if (prompt) await perform(prompt)
   }
 
   async function submit() {
@@ -171,7 +178,8 @@ export function runAgent(program, log) {
       const [name, ...rest] = text.split(/\s+/)
       if (name === '/exit' || name === '/quit') return close(0)
       const rows = await program.commands[name]?.(rest.join(' '))
-      return print(...(rows ?? [`  ${text}`]))
+      print(...(rows ?? [`  ${text}`]))
+      return goOn()
     }
     if (turn) queue.push(text)
     else await perform(text)
@@ -239,5 +247,5 @@ export function runAgent(program, log) {
   setInterval(() => turn && paint(), SPINNER_MS).unref()
   stdout.write('\x1b[?2004h')
   paint()
-  return { print, paint, choose, close }
+  return { print, paint, choose, close, goOn }
 }

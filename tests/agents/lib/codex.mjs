@@ -277,6 +277,20 @@ function renamed(title) {
   showTitle()
 }
 
+/** What it works towards, turn after turn, until it is stopped: also when it resumes the thread. */
+let goal = goalOf(rollout)
+
+function goalOf(path) {
+  const lines = existsSync(path) ? readFileSync(path, 'utf8').trim().split('\n').map(JSON.parse) : []
+  const last = lines.findLast(({ payload }) => payload.type === 'thread_goal_updated')?.payload.goal
+  return last?.status === 'active' ? last.objective : undefined
+}
+
+function setGoal(objective, status) {
+  write('event_msg', { type: 'thread_goal_updated', threadId, goal: { threadId, objective, status } })
+  goal = status === 'active' ? objective : undefined
+}
+
 let starting = true
 let startedAt = 0
 const QUEUED = '• Messages to be submitted after next tool call (press esc to interrupt and send immediately)'
@@ -289,7 +303,8 @@ function queued(prompt, width) {
 }
 
 const program = {
-  echo: (prompt) => [`› ${prompt.replaceAll('\n', '\n  ')}`, ''],
+  ownPrompt: () => goal,
+  echo: (prompt) => (prompt === goal ? [] : [`› ${prompt.replaceAll('\n', '\n  ')}`, '']),
   reply: (text) => [`• ${text}`, ''],
 
   box: (draft, { working, width, queue }) => [
@@ -323,7 +338,7 @@ const program = {
     await fire('UserPromptSubmit', { prompt })
     report('task_started', { root_turn_id: turnId, started_at: Math.floor(startedAt / 1000) })
     write('turn_context', { cwd, model, effort, approval_policy: flagValue(args, '-a') ?? 'on-request' })
-    hear(prompt)
+    if (prompt !== goal) hear(prompt)
     if (!threadTitle) nameThread(prompt)
   },
 
@@ -357,6 +372,7 @@ const program = {
   },
 
   interrupted() {
+    if (goal) setGoal(goal, 'paused')
     report('turn_aborted', { root_turn_id: turnId, reason: 'interrupted' })
     return ['■ Conversation interrupted - use /feedback if something went wrong', '']
   },
@@ -365,7 +381,12 @@ const program = {
   closing: () => {},
 
   commands: {
+    '/goal'(objective) {
+      setGoal(objective, 'active')
+      return [`• Goal active Objective: ${objective}`, '']
+    },
     async '/new'() {
+      goal = undefined
       threadId = newId()
       threadTitle = ''
       rollout = newRollout(threadId)
@@ -384,4 +405,5 @@ showTitle()
 setTimeout(() => {
   starting = false
   screen.paint()
+  void screen.goOn()
 }, START_MS)

@@ -352,6 +352,25 @@ test('takes a goal up again that its limit has stopped, and asks about it at the
   await panes.until(() => panes.completions().length > answered + 2)
 })
 
+test('goes on with its goal by itself after a restart, and is not told to when the user then stops it', async () => {
+  panes.model.delays.answer = 2000
+  await start()
+  await panes.submit('/goal покрой orders тестами')
+  await panes.until(() => panes.status() === 'working')
+  const agentSessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
+  panes.continuation.keepTurn(PANE)
+  panes.terminals.kill(PANE)
+  await panes.until(() => !panes.terminals.has(PANE))
+  expect(panes.continuation.goesOn(PANE)).toBe(true)
+  const before = panes.model.requests.length
+  panes.spawn({ agent: 'codex', agentSessionId, resume: true })
+  await panes.until(() => panes.model.requests.length > before + 1)
+  panes.press('\x1b')
+  await panes.until(() => panes.rows().some((row) => row.includes('Goal paused (')))
+  expect(panes.continuation.goesOn(PANE)).toBe(false)
+  expect(panes.model.requests.flatMap(({ prompts }) => prompts)).toEqual([])
+})
+
 test.each([
   ['default', { approval_policy: 'on-request', sandbox_policy: { type: 'read-only' } }],
   ['plan', { sandbox_policy: { type: 'read-only' } }],

@@ -130,6 +130,7 @@ export async function startPanes() {
   }
   return {
     subAgents,
+    continuation,
     home,
     project,
     write,

@@ -59,6 +59,8 @@ function start() {
       last = { paneId: 'p', status, event, ts: 1 }
       harness.emit('status', last, 'claude')
     },
+    /** Codex begins a turn by itself, as it does for a goal. */
+    begin: () => harness.emit('turnBegan', 'p'),
     quit: () => continuation.quit.first[0]?.run(),
   }
 }
@@ -102,3 +104,16 @@ test.each(['before', 'after'])(
     expect(typed).toEqual(['Продолжай'])
   },
 )
+
+test('an agent that goes on by itself after a restart is not told to, also when the user stops it', async () => {
+  const entry = { agent: 'claude', seenAt: Date.now() }
+  writeFileSync(join(folder, 'resume-turns.json'), JSON.stringify({ v: 1, panes: { p: entry }, offer: {} }))
+  const { typed, resume, report, begin } = start()
+  await resume()
+  begin()
+  report('working')
+  await wait(60_000)
+  report('idle')
+  await wait(5000)
+  expect(typed).toEqual([])
+})

@@ -56,6 +56,7 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
   harness.on('unanswered', (paneId, end) => end === 'stopped' && turns.ended(paneId))
   // Some answer while they work on in the background.
   harness.on('answered', (paneId) => harness.statusOf(paneId) !== 'working' && turns.ended(paneId))
+  harness.on('turnBegan', continuation.turnBegan)
   harness.on('claudeHook', ({ paneId, event, transcriptPath }) => {
     if (event === 'Stop') void conversations.panes.noteFile(paneId, transcriptPath)
   })

@@ -67,6 +67,9 @@ export class TurnContinuation {
     if (this.running.has(paneId) && !this.deps.asksHuman(paneId)) this.end(paneId)
   }
 
+  /** The pane's program has gone on already, by itself or with our continue. */
+  readonly turnBegan = (paneId: string): void => this.end(paneId)
+
   /** The pane's program is about to be replaced, or was lost: the next one goes on with the turn that is under way. */
   keepTurn(paneId: string): void {
     this.stop(paneId)

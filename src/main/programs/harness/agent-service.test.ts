@@ -461,6 +461,14 @@ test('what waits in Claude Code for the end of its turn goes along when its prog
   expect(await harness.leftTexts()).toEqual([])
 })
 
+test('Codex tells of each turn that it begins for a goal', async () => {
+  const began = vi.fn()
+  harness.on('turnBegan', began)
+  await start({ agent: 'codex' })
+  type('/goal ответь 42\r')
+  await settled(() => expect(began.mock.calls.length).toBeGreaterThan(1))
+})
+
 test('the last answer of a pane is that of its present program, and whole', async () => {
   const transcriptPath = join(agents.home, 'session.jsonl')
   const message = { role: 'assistant', content: [{ type: 'text', text: 'of Claude Code' }] }

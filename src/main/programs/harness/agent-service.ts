@@ -185,7 +185,10 @@ export function createAgentService(deps: AgentServiceDeps) {
       if (!lostPrograms.isLeftOver(paneId, status)) onCodexStatus(paneId, status)
     },
     // Whoever has given it another prompt meanwhile wants no continue of the turn that broke off.
-    onStarted: (paneId) => autoContinue.prompted(paneId),
+    onStarted(paneId) {
+      autoContinue.prompted(paneId)
+      events.emit('turnBegan', paneId)
+    },
     onCompletion(record, text) {
       // Resets the count of network failures; the screen reports only failures, never a success.
       autoContinue.completed(record.paneId)

@@ -15,6 +15,8 @@ export interface HarnessEvents {
    * the `status` to idle.
    */
   unanswered: [paneId: string, end: TurnEnd]
+  /** Codex has begun a turn in the pane: for a prompt, or by itself for a goal, with which it also goes on after a restart. */
+  turnBegan: [paneId: string]
   /** A pane or chat waits for the human, or has news for him. `isNews`: it did not wait before. */
   attention: [item: AttentionItem, isNews: boolean]
   /** The pane or chat needs the human no more, for whatever it did before. */
