@@ -42,6 +42,7 @@ export async function startUp({ losesKeys = false } = {}) {
  * `stopsAtSecondEsc`: the first one only asks for it. `refusalStops`: a refused question ends the turn.
  * `takesPromptBack`: a turn that is stopped before it did anything leaves its prompt in the box, and no mark.
  * `ownPrompt`: what it begins a turn for when no prompt waits.
+ * `putsAside`: Ctrl+S takes the draft out of the box until the next prompt.
  * `isDeaf`: what is typed now into its box is lost.
  * `questions`: further words that make it ask, each with the rows of its question.
  */
@@ -52,6 +53,7 @@ export function runAgent(program, log) {
   const history = []
   const queue = []
   let draft = ''
+  let aside = ''
   let pasting = false
   let carried = ''
   let turn
@@ -68,7 +70,7 @@ export function runAgent(program, log) {
     const width = stdout.columns || 80
     const live = question
       ? question.rows(width)
-      : program.box(draft, { working: Boolean(turn), width, queue, stopping })
+      : program.box(draft, { working: Boolean(turn), width, queue, stopping, aside })
     const rows = [...history, ...live].flatMap((row) => row.split('\n'))
     stdout.write(`\x1b[?25l\x1b[H\x1b[2J${rows.slice(-(stdout.rows || 24)).join('\r\n')}`)
   }
@@ -172,6 +174,7 @@ export function runAgent(program, log) {
   async function submit() {
     const text = draft.trim()
     draft = ''
+    if (text) [draft, aside] = [aside, '']
     paint()
     if (!text) return
     if (text.startsWith('/')) {
@@ -212,6 +215,8 @@ export function runAgent(program, log) {
       draft = draft.slice(0, -1)
     } else if (key === '\x15') {
       draft = ''
+    } else if (key === '\x13' && program.putsAside) {
+      ;[draft, aside] = draft ? ['', draft] : [aside, '']
     } else if (key >= ' ' && !key.startsWith('\x1b')) {
       draft += key
     }

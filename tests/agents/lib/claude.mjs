@@ -229,13 +229,15 @@ const recorded = (prompt) =>
 const program = {
   refusalStops: true,
   takesPromptBack: true,
+  putsAside: true,
   echo: (prompt) => [`❯ ${prompt.replaceAll('\n', '\n  ')}`, ''],
   reply: (text) => [`● ${text}`, ''],
 
-  box(draft, { working, width }) {
+  box(draft, { working, width, aside }) {
     const rule = '─'.repeat(width)
     return [
       ...(working ? [`✻ Working… (${seconds()}s)`, ''] : []),
+      ...(aside ? ['draft stashed'.padStart(width)] : []),
       sessionName ? ` ${sessionName} ─`.padStart(width, '─') : rule,
       `❯ ${draft.replaceAll('\n', '\n  ') || hinted(hint)}`,
       rule,

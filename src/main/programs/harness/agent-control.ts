@@ -98,6 +98,7 @@ export function createAgentControl(deps: AgentControlDeps) {
     // Keys that no program gets are lost.
     if (terminals.has(paneId) || terminals.isLaunching(paneId)) {
       if (data === '\t' && paneHarness(paneId) === 'codex') prompts.noteTab(paneId)
+      if (data === '\x13' && paneHarness(paneId) === 'claude') prompts.notePutAside(paneId)
       prompts.noteTyped(paneId, data)
     }
     if (goesOnHimself(data, typesText) && autoContinue.waiting(paneId)) autoContinue.userInput(paneId)

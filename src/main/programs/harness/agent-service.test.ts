@@ -469,6 +469,28 @@ test('Codex tells of each turn that it begins for a goal', async () => {
   await settled(() => expect(began.mock.calls.length).toBeGreaterThan(1))
 })
 
+test('a prompt that the user has put aside in Claude Code goes along when its program ends, until he sends it', async () => {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  const shows = (text: RegExp) => settled(() => expect(terminals.mirror.screen('p')).toMatch(text))
+  const press = async (keys: string, shown: RegExp) => {
+    type(keys)
+    await shows(shown)
+  }
+  const left = async () => [harness.prompts.promptAside('p'), await harness.leftTexts()]
+  await press('почини вход', /^❯ почини вход/m)
+  await press('\x13', /draft stashed/)
+  expect(await left()).toEqual(['почини вход', [['p', 'почини вход']]])
+  await press('спроси ls', /^❯ спроси ls/m)
+  await press('\r', /Do you want to proceed/)
+  await isNow('waiting')
+  expect(await left()).toEqual(['почини вход', [['p', 'почини вход']]])
+  await press('1', /^❯ почини вход/m)
+  expect(await left()).toEqual(['', [['p', 'почини вход']]])
+  await press('\r', /Готово: почини вход/)
+  expect(await left()).toEqual(['', []])
+})
+
 test('the last answer of a pane is that of its present program, and whole', async () => {
   const transcriptPath = join(agents.home, 'session.jsonl')
   const message = { role: 'assistant', content: [{ type: 'text', text: 'of Claude Code' }] }

@@ -170,8 +170,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     return platform.shellPromptPatterns().some((prompt) => prompt.test(last)) ? '' : undefined
   }
 
-  /** What waits for the end of the pane's turn in its program, and would go with it. OpenCode keeps it in the session. */
-  async function queuedIn(paneId: string): Promise<string[]> {
+  /** What waits for the end of the pane's turn in its program. OpenCode keeps it in the session. */
+  async function queuedPrompts(paneId: string): Promise<string[]> {
     if ((statuses.agentStatusOf(paneId) ?? 'idle') === 'idle') return []
     const harness = paneHarness(paneId)
     // Forgotten when the program ends.
@@ -179,6 +179,12 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     if (harness === 'codex') return asWritten(queuedInCodex(paneId), written)
     const transcript = statuses.getTranscriptPath(paneId)
     return transcript && harness === 'claude' ? asWritten(await readQueuedClaudePrompts(transcript), written) : []
+  }
+
+  /** All that the user has sent or put aside, and that would go with the pane's program. */
+  async function queuedIn(paneId: string): Promise<string[]> {
+    const aside = prompts.promptAside(paneId)
+    return [...(await queuedPrompts(paneId)), ...(aside ? [aside] : [])]
   }
 
   const subsystem = {

@@ -32,6 +32,7 @@ let terminals: TestTerminals
 let paneHands: PaneHands
 let sleeping: Sleep
 let draft: string | undefined
+let aside: string
 /** what the user runs in the pane besides its agent */
 let program: string | undefined
 /** by the screen, whatever the hooks say */
@@ -73,6 +74,7 @@ const createSleeper = (over = terminals) =>
       prompts: {
         hasDraft: () => draft !== undefined,
         draftOf: () => draft,
+        promptAside: () => aside,
         asksHuman: () => false,
         promptReady: () => true,
       },
@@ -110,6 +112,7 @@ beforeAll(() => {
 beforeEach(() => {
   page = new TestPage()
   draft = undefined
+  aside = ''
   program = ''
   isAtWork = false
   isBrokenOff = false
@@ -320,6 +323,7 @@ test.each<[string | undefined, unknown[]]>([
 
 test.each([
   ['a prompt that was not sent', () => (draft = 'half')],
+  ['a prompt that the user has put aside', () => (aside = 'half')],
   ['an editor that the user has opened in its shell', () => (program = 'vim')],
   ['a turn of which no hook tells', () => (isAtWork = true)],
   [

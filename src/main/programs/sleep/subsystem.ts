@@ -47,7 +47,7 @@ export interface SleepDeps {
     | 'lastExchange'
   > & {
     attention: Pick<Harness['attention'], 'attentionPush'>
-    prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'asksHuman' | 'promptReady'>
+    prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'promptAside' | 'asksHuman' | 'promptReady'>
   }
   paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'relaunch'>
   limitFallback: Pick<LimitFallback, 'isWaiting'>
@@ -213,7 +213,8 @@ export function createSleep(deps: SleepDeps) {
       const { prompts } = harness
       const staysBehind = prompts.hasDraft(paneId) && !(draftGoesAlong && prompts.draftOf(paneId, true))
       // Only hooks tell of a turn, and they may be missing: other programs write Claude Code's settings too.
-      if (staysBehind || prompts.asksHuman(paneId) || harness.showsWork(paneId)) return true
+      if (staysBehind || prompts.promptAside(paneId) || prompts.asksHuman(paneId) || harness.showsWork(paneId))
+        return true
       return transcript !== undefined && !existsSync(transcript)
     },
     async hearsPhone(paneId) {

@@ -59,6 +59,7 @@ beforeEach(() => {
         return screen.asksForTrust
       },
       boxBesideQuestion: () => screen.besideQuestion,
+      holdsPrompt: () => false,
       showsPart: () => showsPart(screen.rows),
       lastEnter: () => screen.lastEnter,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,

@@ -119,6 +119,8 @@ export interface ReadinessProbe {
   typedLines(paneId: string): string
   /** How the input box shows a long paste or a picture in short; nothing where it shows none. */
   shortPastes(paneId: string): ShortPastes | undefined
+  /** The program says that the human has put a prompt aside. */
+  holdsPrompt(paneId: string): boolean
   /** The input box is scrolled: its program shows a part of a tall prompt. */
   showsPart(paneId: string): boolean
   /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
@@ -206,6 +208,8 @@ export class PromptDelivery {
   private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, BegunLine>()
+  /** by pane: the prompt that the human has put aside, how its box showed it, and whether the program has said so */
+  private readonly aside = new Map<string, { text: string; shown: string; isTold: boolean }>()
   /** panes with a line that the human has not only typed */
   private readonly edited = new Set<string>()
   /** panes whose question gets what the human types */
@@ -297,6 +301,7 @@ export class PromptDelivery {
     this.promptSeen.delete(paneId)
     this.typedAt.delete(paneId)
     this.drafts.delete(paneId)
+    this.aside.delete(paneId)
     this.edited.delete(paneId)
     this.answering.delete(paneId)
     this.typed.delete(paneId)
@@ -311,6 +316,7 @@ export class PromptDelivery {
   /** The human typed into the pane. */
   noteTyped(paneId: string, data: string): void {
     const now = this.clock.now()
+    this.promptAside(paneId)
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
     this.typedAt.set(paneId, now)
     this.sentLines.delete(paneId)
@@ -331,6 +337,32 @@ export class PromptDelivery {
     if (!line || isNameBegun(line)) return
     this.remember(paneId, line)
     this.drafts.delete(paneId)
+  }
+
+  /** The human presses Ctrl+S in Claude Code: his line makes way, and comes back after the next prompt or by the same key. */
+  notePutAside(paneId: string): void {
+    const text = this.begunText(paneId)
+    if (!text) return
+    this.aside.set(paneId, { text, shown: this.probe.typedLines(paneId) || text, isTold: false })
+    this.drafts.delete(paneId)
+  }
+
+  /** That line, which only the program's memory has; '' once it is back. */
+  promptAside(paneId: string): string {
+    const aside = this.aside.get(paneId)
+    if (!aside) return ''
+    const isHeld = this.probe.holdsPrompt(paneId)
+    aside.isTold ||= isHeld
+    const state = this.inputState(paneId)
+    const isInBox = !isHeld && state === 'draft' && this.probe.typedLines(paneId).startsWith(aside.shown)
+    if (aside.isTold && !isHeld && (isInBox || state === 'free')) {
+      this.aside.delete(paneId)
+      if (isInBox && !this.drafts.has(paneId)) {
+        this.drafts.set(paneId, { draft: aside.text, submitted: [] })
+        this.edited.delete(paneId)
+      }
+    }
+    return isInBox || !this.aside.has(paneId) ? '' : aside.text
   }
 
   private remember(paneId: string, prompt: string) {
@@ -414,6 +446,7 @@ export class PromptDelivery {
 
   /** The same, with what the screen shows where the keys don't tell all. */
   draftFor(paneId: string): PaneDraft {
+    this.promptAside(paneId)
     if (this.isUnkept(paneId)) return { text: '', shown: '' }
     const isEdited = this.edited.has(paneId)
     const text = this.drafts.get(paneId)?.draft ?? ''

@@ -25,6 +25,10 @@ export function inputStateFor(harness: string | undefined, rows: Rows, undimmed:
 /** What became of an Enter whose text still stands in the input box; nothing when the screen doesn't tell. */
 export const lastEnter = (harness: string | undefined, rows: Rows) => screenOf(harness)?.lastEnter?.(rows)
 
+/** Whether the program says that the human has put a prompt aside. */
+export const holdsPrompt = (harness: string | undefined, rows: Rows): boolean =>
+  screenOf(harness)?.holdsPrompt?.(rows) ?? false
+
 /** Whether the program is ready and its input box holds exactly this text; only where the screen tells both. */
 export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Rows, text: string): boolean =>
   promptReadyFor(harness, rows) === true && screenOf(harness)?.inputText?.(rows, undimmed) === text

@@ -91,6 +91,9 @@ export function claudeInputText(rows: Rows, undimmed: Rows): string | null {
   return HINT.test(text) ? '' : text
 }
 
+/** The human has put a prompt aside, which comes back after the next one. Lists of names and files cover this notice. */
+export const claudeHoldsPrompt = (rows: Rows): boolean => /(?:^|\s)draft stashed$/.test(rows[inputRow(rows) - 2] ?? '')
+
 /** Whether the input box holds no draft; null when the rows show no box. */
 export function claudeInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const text = claudeInputText(rows, undimmed)

@@ -2,6 +2,7 @@ import type { AgentStatus, HarnessId } from '#shared/programs/harness'
 import {
   claudeBoxBesideQuestion,
   claudeBusy,
+  claudeHoldsPrompt,
   claudeInputEmpty,
   claudeInputLine,
   claudeInputText,
@@ -30,6 +31,8 @@ export interface ProgramScreen {
   lastEnter?(rows: Rows): 'taken' | 'kept' | undefined
   /** The input box stands below an open question: an Enter sends what it holds, and answers nothing. */
   boxBesideQuestion?(rows: Rows): boolean
+  /** Above the input box it says that the human has put a prompt aside. */
+  holdsPrompt?(rows: Rows): boolean
   /** A row of the input box, with what is typed there. */
   inputRow?: RegExp
   /** A pasted picture stands there without the blank behind its path, which comes with the next letter. */
@@ -49,6 +52,7 @@ export const PROGRAM_SCREENS: Readonly<Partial<Record<HarnessId, ProgramScreen>>
     inputEmpty: claudeInputEmpty,
     inputText: claudeInputText,
     boxBesideQuestion: claudeBoxBesideQuestion,
+    holdsPrompt: claudeHoldsPrompt,
     inputRow: /^[❯>]\s(.+)/,
     trimsPictures: true,
   },
