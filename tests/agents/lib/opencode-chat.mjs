@@ -69,7 +69,7 @@ export function serve(store, log) {
       },
       async question(question, labels) {
         const options = labels.map((label) => ({ label, description: label }))
-        const questions = [{ question, header: 'Выбор', options, multiple: true }]
+        const questions = [{ question, header: 'Выбор', options }]
         return (await ask('question.asked', { questions })).answers?.[0].join(', ')
       },
       garbage: () => GARBAGE.forEach(sendData),

@@ -1303,7 +1303,7 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
     requestId: '1',
     questions: [question, { ...question, id: 'key', secret: true }],
   }
-  const answers = { db: 'SQLite', key: 'тайна' }
+  const answers = { db: ['PostgreSQL', 'SQLite'], key: 'тайна' }
   const answered = { type: 'permission.resolved', requestId: '1', decision: { behavior: 'allow', answers } }
   const said = [asked, answered, { type: 'plan.revision', text: 'Сначала таблицы' }] as ChatEvent[]
   const agent: AgentTurn = (copy, prompt) => {
@@ -1341,7 +1341,7 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   await reaches(input.id, 'done')
   expect(project.has('hello.txt')).toBe(true)
   expect(prompts[1]).toContain(
-    'Итог режима «План»:\nОтветы пользователя:\n- Какая база данных? SQLite\n\nПлан:\nСначала',
+    'Итог режима «План»:\nОтветы пользователя:\n- Какая база данных? SQLite (отмечен вариант «PostgreSQL», при расхождении верно написанное)\n\nПлан:\nСначала',
   )
   expect(prompts[1]).not.toContain('тайна')
   await expect(service.changeMode({ ...change, expectedSequence: service.list()[0]?.events.length })).rejects.toThrow(

@@ -3,6 +3,7 @@ import {
   capHeadTail,
   describeTool,
   diffStatOfInput,
+  heardAnswer,
   permissionTitle,
   questionsOf,
   toolResultText,
@@ -63,6 +64,11 @@ test('what a program sends in odd shapes still gives texts, questions and number
     costSource: 'estimate',
   })
   expect([{}, { total_cost_usd: -1 }].map((result) => usageOf(result).costSource)).not.toContain('estimate')
+})
+
+test('of several options that may be chosen agents hear each, and the own words beside them', () => {
+  const question = { id: '', question: '', options: [], multiSelect: true }
+  expect(heardAnswer(question, ['а', 'б', 'своё'])).toEqual(['а', 'б', 'своё'])
 })
 
 test('a long text keeps its head and its tail', () => {

@@ -102,6 +102,17 @@ export function questionsOf(input: unknown): ChatQuestion[] | undefined {
   }))
 }
 
+/**
+ * An answer as agents hear it. Where only one option can be chosen, the user's own words may add to his choice or take its
+ * place.
+ */
+export function heardAnswer({ multiSelect }: ChatQuestion, answer: string | readonly string[] = []): string[] {
+  const given = [answer].flat()
+  const [chosen, own] = given
+  if (multiSelect || !own) return given
+  return [`${own} (отмечен вариант «${chosen}», при расхождении верно написанное)`]
+}
+
 /** Of a `result` message of Claude Code, as it stands there: its cost is the running total of the process. */
 export function usageOf(result: Record<string, unknown>): ChatUsage {
   const usage = objectOrEmpty(result.usage)

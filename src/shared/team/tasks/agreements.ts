@@ -1,4 +1,4 @@
-import type { ChatEvent, ChatQuestion } from '#shared/programs/chats'
+import { type ChatEvent, type ChatQuestion, heardAnswer } from '#shared/programs/chats'
 import { TASK_MODES, type TaskMode } from './modes.ts'
 import { type TaskRecord, unheardIn } from './task.ts'
 
@@ -6,13 +6,11 @@ const MOST_TEXT = 30_000
 /** The latest counts most. */
 const MOST_AGREED = 60_000
 
-const answerOf = (answer: string | readonly string[] = '') => [answer].flat().join(', ')
-
 /** The questions with what the user answered. His hidden answers are for the program alone that asked. */
 const answered = (questions: readonly ChatQuestion[], answers: Record<string, string | string[]>) =>
-  questions.flatMap(({ id, question, secret }) => {
-    const answer = secret ? '' : answerOf(answers[id])
-    return answer ? [`- ${question} ${answer}`] : []
+  questions.flatMap((asked) => {
+    const answer = asked.secret ? '' : heardAnswer(asked, answers[asked.id]).join(', ')
+    return answer ? [`- ${asked.question} ${answer}`] : []
   })
 
 /** What the user and the agent have settled in a chat: his answers, the last plan, and the agent's last word. */

@@ -1,7 +1,7 @@
 import { objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { type ChatQuestion, NOBODY_ANSWERED, type PermissionDecision } from '#shared/programs/chats'
 import { namesSecret } from '#shared/secrets'
-import { answerList, type Fields } from './fields.ts'
+import type { Fields } from './fields.ts'
 
 // A tool's server asks the human something by the means of MCP: the fields of a form, a consent, or a visit to a page.
 
@@ -49,6 +49,8 @@ export function elicitedQuestions(server: string, message: string, schema: unkno
   const question = [message, url, first.question].filter(Boolean).join('\n')
   return [{ ...first, question, header: server }, ...others]
 }
+
+const answerList = (answer: string | string[] = []): string[] => [answer].flat()
 
 function contentOf(field: Fields, answers: readonly string[]): unknown {
   const choices = choicesOf(field)

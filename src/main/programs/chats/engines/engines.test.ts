@@ -85,15 +85,22 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     expect(await chat.card('спроси rm a; спроси rm b')).toMatchObject({ detail: 'rm b' })
   })
 
-  test('a question gets its answer', async () => {
+  test.each([
+    ['a choice', 'Нет', 'Нет'],
+    [
+      'own words, and a choice that they add to or replace',
+      ['Да', 'сначала бэкап'],
+      'сначала бэкап (отмечен вариант «Да», при расхождении верно написанное)',
+    ],
+  ])('a question gets its answer: %s', async (_, answer, heard) => {
     const chat = standIns.open(id)
     const { requestId, kind, questions = [] } = await chat.card('уточни Делать?')
     expect([kind, questions]).toMatchObject([
       'question',
       [{ question: 'Делать?', options: [{ label: 'Да' }, { label: 'Нет' }] }],
     ])
-    chat.engine.respond(requestId, { behavior: 'allow', answers: { [questions[0]!.id]: 'Нет' } })
-    expect(await chat.ended()).toMatchObject({ text: 'Ответ: Нет' })
+    chat.engine.respond(requestId, { behavior: 'allow', answers: { [questions[0]!.id]: answer } })
+    expect(await chat.ended()).toMatchObject({ text: `Ответ: ${heard}` })
   })
 
   test.each([

@@ -17,9 +17,6 @@ export const optionsIn = (value: unknown) =>
     description: textOnly(description),
   }))
 
-/** An answer to a question as the list that Codex and OpenCode want. */
-export const answerList = (answer: string | string[] | undefined): string[] => [answer ?? []].flat()
-
 /** The decision as the chat may remember it. */
 export function withoutSecrets(
   decision: PermissionDecision,

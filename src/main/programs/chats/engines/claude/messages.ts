@@ -1,5 +1,5 @@
-import { text, textOnly } from '#shared/base'
-import { type ChatEventBody, type PermissionDecision, REFUSED } from '#shared/programs/chats'
+import { textOnly } from '#shared/base'
+import { type ChatEventBody, heardAnswer, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import { elicitationResult } from '../elicitation.ts'
 import { type Fields, siteOf } from '../fields.ts'
@@ -23,13 +23,10 @@ export const ELICITATION = 'elicitation'
  * Never with the rules that the program suggests for the session: for one file it wants the whole folder, for an edit all
  * edits, and it would go on with that when the user has taken the rights back.
  */
-function decisionBody({ toolName, input }: PermissionRequest, decision: PermissionDecision) {
+function decisionBody({ toolName, input, questions = [] }: PermissionRequest, decision: PermissionDecision) {
   if (toolName === ELICITATION) return elicitationResult(decision, input?.requested_schema)
   if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message?.trim() || REFUSED }
-  const answers = Object.entries(decision.answers ?? {}).map(([id, answer]) => [
-    id,
-    Array.isArray(answer) ? answer.join(', ') : text(answer),
-  ])
+  const answers = questions.map((asked) => [asked.id, heardAnswer(asked, decision.answers?.[asked.id]).join(', ')])
   return {
     behavior: 'allow',
     updatedInput: {

@@ -2,12 +2,13 @@ import { objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import {
   type ChatQuestion,
   describeTool,
+  heardAnswer,
   type PermissionDecision,
   type PermissionKind,
   type PermissionSubject,
 } from '#shared/programs/chats'
 import { elicitationResult, elicitedQuestions } from '../elicitation.ts'
-import { answerList, type Fields, firstText, isOwnTool, optionsIn } from '../fields.ts'
+import { type Fields, firstText, isOwnTool, optionsIn } from '../fields.ts'
 import type { ServerMessage } from './connection.ts'
 
 interface Approval {
@@ -42,7 +43,9 @@ const grant: Approval['result'] = ({ behavior }, { permissions }) => ({
 const answers: Approval['result'] = (decision, params) => {
   const given = decision.behavior === 'allow' ? decision.answers : undefined
   return {
-    answers: Object.fromEntries(questionsIn(params).map(({ id }) => [id, { answers: answerList(given?.[id]) }])),
+    answers: Object.fromEntries(
+      questionsIn(params).map((asked) => [asked.id, { answers: heardAnswer(asked, given?.[asked.id]) }]),
+    ),
   }
 }
 

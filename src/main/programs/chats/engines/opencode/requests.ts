@@ -3,10 +3,10 @@ import { pathToFileURL } from 'node:url'
 import { mayStartPrograms } from '#main/base/trust'
 import { objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
-import type { PermissionDecision, PermissionSubject } from '#shared/programs/chats'
+import { heardAnswer, type PermissionDecision, type PermissionSubject } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { answerList, type Fields, isOwnTool, optionsIn, reasonOf, recordOnly, siteOf, textsOf } from '../fields.ts'
+import { type Fields, isOwnTool, optionsIn, reasonOf, recordOnly, siteOf, textsOf } from '../fields.ts'
 import type { Client } from './client.ts'
 
 // What OpenCode asks of the human, and what is sent to it.
@@ -83,7 +83,9 @@ export function deliver(client: Client, id: string, { questions }: Asked, decisi
     return client.answer('permission', id, 'reply', reply)
   }
   if (behavior === 'deny') return client.answer('question', id, 'reject')
-  return client.answer('question', id, 'reply', { answers: questions.map(({ id }) => answerList(answers?.[id])) })
+  return client.answer('question', id, 'reply', {
+    answers: questions.map((asked) => heardAnswer(asked, answers?.[asked.id])),
+  })
 }
 
 export function promptOf(turn: EngineTurn, { model = '', permissionMode }: ChatEngineConfig) {
