@@ -210,7 +210,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       network,
       harness,
       keys: stored.keys,
-      keysSettled: stored.keysSettled,
+      stored,
       terminals,
       endChat: (chatId): Promise<void> => threads.manager.endProgram(chatId, 'extension-disabled'),
       isTaskAtWork: (taskId): boolean => executor.isTaskAtWork(taskId),

@@ -67,6 +67,7 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
   const followPanes = vi.fn<typeof network.followPanes>()
   const noteChoice = vi.fn<typeof network.noteChoice>()
   const keys = createEvents<{ changed: []; added: [] }>('keys')
+  const late = createEvents<{ keysOpenedLate: [] }>('stored')
   const keyRing = { isLocked: false, env: {}, settled: vi.fn(async () => {}) }
   const endChat = vi.fn(async () => {})
   const isTaskAtWork = vi.fn(() => true)
@@ -87,7 +88,7 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
       isLocked: () => keyRing.isLocked,
       on: keys.on,
     },
-    keysSettled: keyRing.settled,
+    stored: { on: late.on, keysSettled: keyRing.settled },
     terminals,
     endChat,
     isTaskAtWork,
@@ -115,6 +116,10 @@ function startSessions(manager: ExtensionManager | Error, running: string[] = []
     launch,
     keys,
     keyRing,
+    openLate() {
+      keyRing.isLocked = false
+      late.emit('keysOpenedLate')
+    },
     isBehind(paneId: string) {
       const [, agent, choice] = noteChoice.mock.calls.findLast(([id]) => id === paneId)!
       return followPanes.mock.calls[0]![0]({ agent, ...choice })
@@ -153,6 +158,29 @@ test('programs wait for the keys of the library while the key ring asks for its 
   open()
   expect((await chat).env).toMatchObject({ ACME_KEY: 'k' })
   expect((await pane).refuse).toBeUndefined()
+})
+
+test('programs that did not get the keys in time start anew at rest once the user has opened the key ring', async () => {
+  const { launch, planProgram, keyRing, openLate, isBehind, choices, on } = startSessions(new Error('not installed'))
+  const changed = vi.fn()
+  on('choicesChanged', changed)
+  const chat = () => planProgram({ key: 'chat:c', cwd: folder, root: folder, engine: 'claude' })
+  // Whoever has waited long enough has them.
+  openLate()
+  expect(changed).not.toHaveBeenCalled()
+
+  Object.assign(keyRing, { isLocked: true, env: { ACME_KEY: 'k' } })
+  await launch('p', 'claude', folder)
+  expect((await chat()).env).not.toHaveProperty('ACME_KEY')
+  const before = choices()
+  expect(isBehind('p')).toBe(false)
+  openLate()
+  expect(isBehind('p')).toBe(true)
+  expect(changed).toHaveBeenCalledOnce()
+  expect(choices()).not.toBe(before)
+  expect((await chat()).env).toMatchObject({ ACME_KEY: 'k' })
+  await launch('p', 'claude', folder)
+  expect(isBehind('p')).toBe(false)
 })
 
 test('Claude Code pays with the key of the chosen provider and keeps no other sign-in', async () => {

@@ -12,7 +12,7 @@ export interface ProgramStartDeps {
   /** The keys of the library's servers. */
   keys: Pick<KeyStore, 'storedSecretEnv'>
   /** Resolves when they can be read, or never will be. */
-  keysOpened(): Promise<void>
+  keysOpened(): Promise<unknown>
   /** Adds what extensions give. */
   prepare(plan: NetPlan, session: Session): Promise<NetPlan>
 }

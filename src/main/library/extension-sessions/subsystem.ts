@@ -7,6 +7,7 @@ import type { NetPlan } from '#main/programs/chats'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
+import type { ProfileData } from '#main/window/profile-data'
 import { createEvents } from '#shared/base'
 import { isMissing, pidAlive, readJsonSync } from '#shared/platform'
 import { programCan } from '#shared/programs/harness'
@@ -22,8 +23,7 @@ export interface ExtensionSessionsDeps {
     openCodeConnection: ProgramStartDeps['harness']['openCodeConnection'] & Pick<Harness['openCodeConnection'], 'on'>
   }
   keys: Pick<KeyStore, 'storedSecretEnv' | 'isLocked' | 'on'>
-  /** The key ring is open, or will stay closed. */
-  keysSettled(): Promise<unknown>
+  stored: Pick<ProfileData, 'on' | 'keysSettled'>
   extensions: Pick<Extensions, 'installed' | 'on'>
   network: Pick<
     Network,
@@ -57,23 +57,27 @@ const bridgesTo = (servers: NonNullable<NetPlan['mcpServers']>) =>
 
 /** What extensions give to the sessions of Claude Code and Codex: tools, a way into the network, a model service. */
 export function createExtensionSessions(deps: ExtensionSessionsDeps) {
-  const { extensions, network, terminals, endChat, isTaskAtWork, titleOf } = deps
+  const { keys, stored, extensions, network, terminals, endChat, isTaskAtWork, titleOf } = deps
   const folder = yeltoPath('extensions', 'sessions')
   const events = createEvents<{ choicesChanged: []; keysAdded: [] }>('extension-sessions')
   let offers = 0
-  extensions.on('offersChanged', () => {
+  const renewAll = () => {
     offers++
     network.tellChoice()
-  })
+  }
+  extensions.on('offersChanged', renewAll)
+  /** Programs have started without the keys of the library's servers, since the key ring stayed closed. */
+  let someLackKeys = false
+  stored.on('keysOpenedLate', () => someLackKeys && renewAll())
   network.on('choicesChanged', () => events.emit('choicesChanged'))
   // A key or a model service that the user has taken away: also tasks in the background must not go on with it.
   const outdate = () => {
     offers++
     events.emit('choicesChanged')
   }
-  deps.keys.on('changed', outdate)
+  keys.on('changed', outdate)
   deps.harness.openCodeConnection.on('changed', outdate)
-  deps.keys.on('added', () => {
+  keys.on('added', () => {
     offers++
     events.emit('keysAdded')
   })
@@ -82,13 +86,17 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   /** Why no session may start: another way out than the chosen one could cost the user his account. */
   let refusal: string | undefined
   network.followPanes(
-    ({ root = '', project = root, agent, chosen = '' }) =>
-      opened !== undefined && root !== '' && opened.choiceIn(opened.placeOf(root, project, agent), agent) !== chosen,
+    ({ root = '', project = root, agent, chosen = '', lacksKeys }) =>
+      (lacksKeys && !keys.isLocked()) ||
+      (opened !== undefined && root !== '' && opened.choiceIn(opened.placeOf(root, project, agent), agent) !== chosen),
   )
 
-  /** A program that starts without the keys of the library's servers misses them until its end. */
-  async function keysOpened(): Promise<void> {
-    if (deps.keys.isLocked()) await deps.keysSettled()
+  /** A program that starts without the keys of the library's servers misses them until its end. False for such a one. */
+  async function keysOpened(): Promise<boolean> {
+    if (keys.isLocked()) await stored.keysSettled()
+    const isOpen = !keys.isLocked()
+    someLackKeys ||= !isOpen
+    return isOpen
   }
 
   async function end(session: string): Promise<void> {
@@ -151,13 +159,13 @@ export function createExtensionSessions(deps: ExtensionSessionsDeps) {
   async function extendLaunch({ options, extras }: Launch) {
     const { paneId: key, agent, cwd } = options
     if (!programCan(agent, 'oneShot')) return
-    await keysOpened()
+    const lacksKeys = !(await keysOpened())
     const { env, pinnedEnv = {}, settingsEnv, mainFolder = cwd } = extras
     const [folder, project] = [await realPathOf(cwd), await realPathOf(mainFolder)]
     // Before the plan: what is chosen meanwhile makes the program one that has to start anew.
     await sessions()
     const root = opened?.placeOf(folder, project, agent) ?? project
-    network.noteChoice(key, agent, { root: folder, project, chosen: opened?.choiceIn(root, agent) })
+    network.noteChoice(key, agent, { root: folder, project, chosen: opened?.choiceIn(root, agent), lacksKeys })
     const guarded = { env, settingsEnv, apiKeyHelper: extras.apiKeyHelper, model: extras.model }
     const plan = withKeyCommand(await prepare(guarded, { key, root, engine: agent }))
     const { block, model, apiKeyHelper, mcpServers, providerConfig } = plan

@@ -1,13 +1,15 @@
-import { fields, idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
+import { fields, flag, idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 
-/** What was chosen for the agents of a folder, and is kept by another subsystem. */
+/** What another subsystem gives to the agents of a folder. */
 export interface FolderChoice {
   root?: string
   /** Whose choice holds where the folder has none. */
   project?: string
   /** Names it; nothing when the folder had none. */
   chosen?: string
+  /** The key ring was closed, and with it the keys of the library's servers. */
+  lacksKeys?: boolean
 }
 
 /** What a pane's program was started with, as far as its way out and its account go. */
@@ -36,6 +38,7 @@ const startIn = fields<PaneStart>({
   root: idOrNothing,
   project: idOrNothing,
   chosen: idOrNothing,
+  lacksKeys: flag,
 })
 
 const normalize = (stored: unknown): Record<string, PaneStart> =>

@@ -103,11 +103,11 @@ test('an account is not removed while a pane that sleeps would go on in another 
 test('another choice for its folder reaches a pane also when the application has crashed meanwhile', async () => {
   start('custom', 'sleep 60')
   await eventually(() => expect(terminals.has('p')).toBe(true))
-  network.noteChoice('p', 'custom', { root: folder, chosen: 'vpn' })
+  network.noteChoice('p', 'custom', { root: folder, chosen: 'vpn', lacksKeys: true })
   for (const { run } of network.quit.kills) await run()
   network = startNetwork()
   let now = 'vpn'
-  network.followPanes(({ root, chosen }) => root === folder && chosen !== now)
+  network.followPanes(({ root, chosen, lacksKeys }) => root === folder && lacksKeys === true && chosen !== now)
   expect(network.panesBehind()).toEqual([])
   now = 'other'
   expect(network.panesBehind()).toEqual(['p'])

@@ -119,8 +119,8 @@ function Behind({ panes }: { panes: NetSnapshot['behind'] }) {
   const restart = async () => (await mayRestart(...panes.map(({ paneId }) => paneId))) && yelto.panesRenew()
   return (
     <Notice kind="warn">
-      Агентов, которые работают с прежней сетью или прежним аккаунтом: {panes.length}. При перезапуске незаконченные
-      ответы прервутся, но Claude Code, Codex и OpenCode продолжат с того же места.{' '}
+      Агентов, которые работают с прежней сетью, прежним аккаунтом или без ключей MCP-серверов: {panes.length}. При
+      перезапуске незаконченные ответы прервутся, но Claude Code, Codex и OpenCode продолжат с того же места.{' '}
       <Button size="small" disabled={busy} onClick={() => run(restart)}>
         Перезапустить сейчас
       </Button>
