@@ -19,15 +19,15 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true, force: true }))
 
 test.each([
-  ['wide.png', 200, { w: 400, h: 300 }, [200, 150]],
-  ['wide.png', 1000, { w: 400, h: 300 }, [400, 300]],
-  ['turned.JPG', 200, { w: 300, h: 400 }, [150, 200]],
-])('%s within %i px', async (name, maxPx, own, [width, height]) => {
+  ['wide.png', 200, { w: 400, h: 300 }, [200, 150], 'png'],
+  ['wide.png', 1000, { w: 400, h: 300 }, [400, 300], 'png'],
+  ['turned.JPG', 200, { w: 300, h: 400 }, [150, 200], 'jpeg'],
+])('%s within %i px', async (name, maxPx, own, [width, height], format) => {
   const answer = await readImageData(` ${join(folder, name)} `, maxPx)
   expect(answer).toMatchObject({ ok: true, ...own })
   const [head, body] = (answer as { dataUrl: string }).dataUrl.split(',')
-  expect(head).toBe('data:image/png;base64')
-  expect(await sharp(Buffer.from(body!, 'base64')).metadata()).toMatchObject({ width, height })
+  expect(head).toBe(`data:image/${format};base64`)
+  expect(await sharp(Buffer.from(body!, 'base64')).metadata()).toMatchObject({ width, height, format })
 })
 
 test.each([

@@ -40,9 +40,12 @@ async function scale(file: string, maxPx: number): Promise<ImageAnswer> {
   const { default: sharp } = await import('sharp')
   // The answer has no place for a camera's "this side up", so the picture itself is turned.
   const picture = sharp(file).autoOrient()
-  const { width: w, height: h } = (await picture.metadata()).autoOrient
+  const { autoOrient, format } = await picture.metadata()
+  const { width: w, height: h } = autoOrient
   const factor = Math.min(1, maxPx / Math.max(w, h))
   const side = (length: number) => Math.max(1, Math.round(length * factor))
-  const bytes = await picture.resize(side(w), side(h), { fit: 'fill' }).png().toBuffer()
-  return { ok: true, dataUrl: dataUrl('image/png', bytes), w, h }
+  const scaled = picture.resize(side(w), side(h), { fit: 'fill' })
+  // As PNG, ten photos in a chat make 70 MB, and Codex sends them on as they are.
+  const [mime, encoded] = format === 'jpeg' ? ['image/jpeg', scaled.jpeg({ quality: 90 })] : ['image/png', scaled.png()]
+  return { ok: true, dataUrl: dataUrl(mime, await encoded.toBuffer()), w, h }
 }

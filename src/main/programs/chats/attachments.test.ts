@@ -27,9 +27,9 @@ test('a picture is scaled down, and its copy is what the program gets', async ()
   const { refs, blocks, imagePaths } = await stage(file('снимок.JPG', await wide.jpeg().toBuffer()))
   const copy = readFileSync(imagePaths[0]!)
   expect(await sharp(copy).metadata()).toMatchObject({ width: 2000, height: 500 })
-  expect(refs).toEqual([{ name: 'снимок.JPG', path: imagePaths[0], mime: 'image/png', size: copy.length }])
+  expect(refs).toEqual([{ name: 'снимок.JPG', path: imagePaths[0], mime: 'image/jpeg', size: copy.length }])
   expect(blocks).toEqual([
-    { type: 'image', source: { type: 'base64', media_type: 'image/png', data: copy.toString('base64') } },
+    { type: 'image', source: { type: 'base64', media_type: 'image/jpeg', data: copy.toString('base64') } },
   ])
 })
 
