@@ -23,6 +23,7 @@ import { openProject, startCopies, trees } from '../testing.ts'
 import { noteBrought } from './brought.ts'
 import { copyDatabase, databasesInUse } from './databases.ts'
 import { entriesOf } from './entries.ts'
+import { ignoredWork } from './listing.ts'
 import { taskPackages } from './task-packages.ts'
 
 test('packages and data are the copy’s own; a build folder, the virtual machine and the journal of jj are not', async () => {
@@ -602,17 +603,32 @@ test('what leads out of the project, or into it, works in a copy', async () => {
   ])
 })
 
-test('a virtual environment that ignores itself has its Python in the copies of panes and tasks', async () => {
-  const { main, app } = await openProject({ '.gitignore': '' })
-  main.write({ 'venv/.gitignore': '*', 'venv/pyvenv.cfg': '', 'venv/bin/pip': `#!${main.path('venv/bin/python')}` })
-  symlinkSync(process.execPath, main.path('venv/bin/python'))
-  const task = folderAt(main.path('../task'))
+test.each([
+  ['that ignores itself', 'venv', 'pyvenv.cfg', ''],
+  ['that direnv has made', '.direnv/python-3.13', 'pyvenv.cfg', '.direnv\n'],
+  ['that Pixi has made', '.pixi/envs/default', 'conda-meta/history', '.pixi\n'],
+])('a virtual environment %s has its Python in the copies of panes and tasks', async (_, venv, note, rules) => {
+  const { main, app } = await openProject({ '.gitignore': rules })
+  main.write({ [`${venv}/.gitignore`]: '*', [`${venv}/${note}`]: '' })
+  main.write({ [`${venv}/bin/pip`]: `#!${main.path(venv)}/bin/python` })
+  symlinkSync(process.execPath, main.path(`${venv}/bin/python`))
+  const task = folderAt(main.path('../tasks/one'))
   main.git('worktree', 'add', '-q', task.root)
   await (await taskPackages(trees).newIn({ repo: main.root, copy: task.root }))?.()
   for (const copy of [await app.launch('pane-a'), task]) {
-    expect(readlinkSync(copy.path('venv/bin/python'))).toBe(process.execPath)
-    expect(copy.read('venv/bin/pip')).toBe(`#!${copy.path('venv/bin/python')}`)
+    expect(readlinkSync(copy.path(`${venv}/bin/python`))).toBe(process.execPath)
+    expect(copy.read(`${venv}/bin/pip`)).toBe(`#!${copy.path(venv)}/bin/python`)
   }
+  // It goes with the task's copy, and is no work of the agent's.
+  expect(await ignoredWork({ repo: main.root, copy: task.root })).toEqual([])
+})
+
+test('tox and Nix get nothing in a copy with which they would fail there', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.tox\n.direnv\n' })
+  main.write({ '.tox/py313/pyvenv.cfg': '', '.direnv/ruby/gems/a.rb': '', '../store/shell-env': '' })
+  symlinkSync(main.path('../store/shell-env'), main.path('.direnv/flake-profile'))
+  const copy = await app.launch('pane-a')
+  expect(['.tox', '.direnv/flake-profile', '.direnv/ruby/gems/a.rb'].map(copy.has)).toEqual([false, false, true])
 })
 
 test('a pane’s Poetry environment lies in its copy, and a release does not miss it in the main folder', async () => {

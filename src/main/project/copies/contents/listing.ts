@@ -18,11 +18,11 @@ import type { Places } from './tree-calls.ts'
 import type { Tree } from './trees.ts'
 
 const MOST_ENTRIES = 5000
-/** Build outputs, caches and folders of tools: every copy makes its own. */
+/** Build outputs, caches and folders of tools, such as the environments in which tox and Nox test: every copy makes its own. */
 const OUTPUTS = new Set(
   (
     'dist out build release _site .next .nuxt .svelte-kit .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
-    '.pytest_cache .mypy_cache .ruff_cache .vite target .gradle .kotlin .cxx .expo .idea .vs logs log cache .dart_tool .gocache .gomodcache cmakefiles'
+    '.pytest_cache .mypy_cache .ruff_cache .tox .nox .vite target .gradle .kotlin .cxx .expo .idea .vs logs log cache .dart_tool .gocache .gomodcache cmakefiles'
   ).split(' '),
 )
 /** In such a folder a build tool has noted where the sources lie: it would go on with those of the main folder. */
@@ -42,10 +42,15 @@ const OF_BUILDS = new RegExp(
 const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle|libdeps)$/
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
 /**
- * Terraform has the states of its workspaces there, each in a folder, and PlatformIO its builds, beside the libraries that it
- * has fetched.
+ * Terraform has the states of its workspaces there, each in a folder, PlatformIO its builds, beside the libraries that it has
+ * fetched, and direnv and Pixi virtual environments, beside other things.
  */
-const IN_PARTS = /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio)$/
+const IN_PARTS = /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio|\.direnv|\.pixi(?:\/envs)?)$/
+/**
+ * Nix and Pixi have links there to what they keep elsewhere, and make them anew in a copy. Where a file stood in the place of one
+ * Nix would fail.
+ */
+const LINKED_BY_TOOLS = /(?:^|\/)\.(?:direnv|pixi)\/[^/]+$/
 /**
  * Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. By what Vagrant and
  * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine, and jj would work on his repository.
@@ -178,10 +183,27 @@ function withWholeEnvironments(dir: string, ignored: readonly string[]): string[
   return [...environments, ...ignored.filter((path) => !isPart(path))]
 }
 
+/** With what is in the folders of `IN_PARTS` one by one. */
+async function inParts(dir: string, paths: readonly string[]): Promise<string[]> {
+  const found: string[] = []
+  for (const path of paths) {
+    if (IN_PARTS.test(path) && (await entryAt(join(dir, path)))?.isDirectory()) {
+      const names = await readdir(join(dir, path))
+      found.push(
+        ...(await inParts(
+          dir,
+          names.map((name) => `${path}/${name}`),
+        )),
+      )
+    } else found.push(path)
+  }
+  return found
+}
+
 /**
- * With what is in agents' folders one by one: some files are settings, and some never belong into a copy. So it is with states
- * of Terraform, with PlatformIO's folder, and with native projects, which have their outputs among their sources. Worktrees that
- * the user or an agent has made in there are no contents, but checkouts of their own.
+ * With what is in agents' folders one by one: some files are settings, and some never belong into a copy. So it is with native
+ * projects, which have their outputs among their sources. Worktrees that the user or an agent has made in there are no contents,
+ * but checkouts of their own.
  */
 export async function ignoredIn(dir: string): Promise<string[]> {
   const found: string[] = []
@@ -189,7 +211,7 @@ export async function ignoredIn(dir: string): Promise<string[]> {
   const { folders, files } = await ignoredEntries(dir)
   // To look for a project in each of a hundred thousand files would take seconds.
   const known = new Set(files)
-  const waiting = withWholeEnvironments(dir, [...folders, ...files]).reverse()
+  const waiting = (await inParts(dir, withWholeEnvironments(dir, [...folders, ...files]))).reverse()
   while (waiting.length > 0) {
     const path = waiting.pop()!
     if (worktrees.includes(path)) continue
@@ -199,7 +221,6 @@ export async function ignoredIn(dir: string): Promise<string[]> {
       mayBeProject && isNativeProject(join(dir, path)) && !isOutput(dir, path) && !arePackages(dir, path)
     const hasParts =
       isProject ||
-      IN_PARTS.test(path) ||
       (OF_AGENTS.test(path) && !NEVER.test(path)) ||
       worktrees.some((worktree) => worktree.startsWith(`${path}/`))
     if (hasParts && (await entryAt(join(dir, path)))?.isDirectory()) {
@@ -257,7 +278,7 @@ export async function filesAt(copy: string, path: string): Promise<string[]> {
  */
 export async function ignoredWork(places: Places): Promise<string[]> {
   const { copy } = places
-  const ignored = await ignoredPaths(copy)
+  const ignored = await inParts(copy, await ignoredPaths(copy))
   const ofTools = ignored.filter((path) => basename(path) === '.gitignore').map((path) => `${posix.dirname(path)}/`)
   const isOwn = (path: string) =>
     !isInstalled(path) &&
@@ -310,7 +331,9 @@ export async function neededIn({ repo, copy }: Pick<PaneCopy, 'repo' | 'copy'>):
     if (isFolder && (isBuildFolder(place) || isBinOfDotnet(place))) continue
     // A link of the same name in the last commit would lead out of the copy.
     if (!(await safeFile(copy, path).catch(() => undefined))) continue
-    needed.push({ path, kind: arePackages(repo, path) ? 'packages' : 'data' })
+    const kind = arePackages(repo, path) ? 'packages' : 'data'
+    if (kind === 'data' && entry?.isSymbolicLink() && LINKED_BY_TOOLS.test(path)) continue
+    needed.push({ path, kind })
   }
   return { trees: needed, beyond: [...beyond] }
 }
