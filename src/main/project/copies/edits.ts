@@ -339,18 +339,21 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
 }
 
 /**
- * The files and folders at these places that the user has changed since the copy was given them, and its agent has not, or has
- * only taken back with git. By the paths of the files.
+ * Files and folders of these names, in whatever folder, that the user has changed since the copy was given them, and its agent has
+ * not, or has only taken back with git. By the paths of the files.
  */
-export async function outdatedIn(place: Place, paths: readonly string[]): Promise<string[]> {
+export async function outdatedIn(place: Place, names: readonly string[]): Promise<string[]> {
   const { repo, copy, base } = place
   if (!base) return []
   const given = await changesGiven(place)
-  const named = await Promise.all([
-    gitList(repo, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...paths]),
-    gitList(repo, ['diff', '--name-only', '--no-renames', '-z', base, '--', ...paths]),
-  ])
-  const isAsked = (file: string) => paths.some((path) => file === path || file.startsWith(`${path}/`))
+  const places = names.flatMap((name) => [`:(glob)**/${name}`, `:(glob)**/${name}/**`])
+  const named = await Promise.all(
+    [
+      ['ls-files', '--others', '--exclude-standard', '-z'],
+      ['diff', '--name-only', '--no-renames', '-z', base],
+    ].map((list) => gitList(repo, ['--no-literal-pathspecs', ...list, '--', ...places])),
+  )
+  const isAsked = (file: string) => names.some((name) => `/${file}/`.includes(`/${name}/`))
   const outdated: string[] = []
   for (const path of new Set([...named.flat(), ...[...given.keys()].filter(isAsked)])) {
     if ((await isSameIn(repo, copy, path)) || (await isGone(join(repo, path), join(copy, path)))) continue

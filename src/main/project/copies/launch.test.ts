@@ -704,6 +704,17 @@ test('what the user changes for his agents in his editor reaches the copies that
   expect(main.git('diff', '--name-only', before, 'HEAD')).toBe('b.txt')
 })
 
+test('what the user tells the agents of one package of his project reaches the copies that have work', async () => {
+  const [rules, added, other] = ['packages/api/CLAUDE.md', 'packages/web/AGENTS.md', 'packages/api/notes.md'] as const
+  const { main, app } = await openProject({ [rules]: 'Раз', [other]: 'Раз', 'packages/web/a.txt': '' })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': 'работа' })
+  main.write({ [rules]: 'Схему базы не меняй', [added]: 'Новое', [other]: 'Два' })
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort') // comes after it
+  expect([copy.read(rules), copy.read(added), copy.read(other)]).toEqual(['Схему базы не меняй', 'Новое', 'Раз'])
+})
+
 test('what was written for the agent into a copy without work makes none of it when the user changes it again', async () => {
   const [rules, command] = ['CLAUDE.md', '.claude/commands/new.md'] as const
   const { main, app } = await openProject({ [rules]: 'Раз' })

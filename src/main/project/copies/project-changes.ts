@@ -2,7 +2,7 @@
 // in which they work.
 import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { join, posix, relative, sep } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { branchOf, gitLineOrEmpty, isPrivateFile } from '#main/base/git'
 import { serialQueues } from '#shared/base'
 import { isInside } from '#shared/platform'
@@ -105,7 +105,10 @@ async function bringToCopies(copies: readonly PaneCopy[], places: readonly strin
   }
 }
 
-/** What users write for their agents: instructions, and what they forbid or offer them. */
+/**
+ * What users write for their agents: instructions, and what they forbid or offer them. Each package of a project may have its
+ * own.
+ */
 const FOR_AGENTS = [
   ...['CLAUDE.md', 'AGENTS.md', '.agents/skills'],
   ...['settings.json', 'commands', 'agents', 'skills', 'hooks', 'rules'].map((name) => `.claude/${name}`),
@@ -116,15 +119,12 @@ const FOR_AGENTS = [
  * something. What that has changed itself stays. Never rejects.
  */
 export async function bringRules(place: PaneCopy): Promise<void> {
-  const { repo, copy, cwd, branch, target } = place
+  const { repo, copy, branch, target } = place
   try {
     // Into a pull request they would get with its next commit. Those of the project's other branches may be older.
     if ((await branchOf(copy)) !== branch || (await branchOf(repo)) !== target) return
-    // Programs read those of the folder in which they run, too.
-    const folders = [...new Set(['', inRepository(copy, cwd)])]
-    const paths = folders.flatMap((folder) => FOR_AGENTS.map((name) => posix.join(folder, name)))
     const pairs: Pair[] = []
-    for (const path of await outdatedIn(place, paths)) {
+    for (const path of await outdatedIn(place, FOR_AGENTS)) {
       const twin = join(copy, path)
       if (await isItsOwn(copy, twin)) pairs.push({ path: join(repo, path), place, twin, before: await contentOf(twin) })
     }
