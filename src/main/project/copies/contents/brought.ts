@@ -1,5 +1,4 @@
 // What was brought into a copy, beside its commits.
-import { existsSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
@@ -9,7 +8,7 @@ import { areSameFiles, atomicJsonFile, isInside } from '#shared/platform'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { entryAt } from '../working-tree.ts'
-import { withoutVersion } from './packages.ts'
+import { hasStore, withoutVersion } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
 import type { BroughtTree, Tree, TreesOutcome } from './trees.ts'
@@ -112,8 +111,8 @@ export async function installationsIn(
   const packages = brought.filter(({ kind }) => kind === 'packages')
   if (packages.length === 0) return []
   const installed = await calls.installedIn(packages.flatMap(({ path }) => [join(repo, path), join(copy, path)]))
-  // With pnpm all packages of a project are links into one of these folders.
-  const stores = packages.filter(({ path }) => existsSync(join(repo, path, '.pnpm')))
+  // With pnpm and Bun all packages of a project are links into one of these folders.
+  const stores = packages.filter(({ path }) => hasStore(join(repo, path)))
   const homes = stores.map(({ path }) => posix.dirname(path))
   const homeOf = (path: string) =>
     posix.basename(path) === 'node_modules' && homes.find((home) => home === '.' || path.startsWith(`${home}/`))

@@ -382,10 +382,13 @@ test('a copy follows the packages of the main folder until its agent installs it
   expect((await app.ask('pane-a', 'start')).text).toContain('(node_modules: own@3.0.0; .pnp.cjs: odd@1.0.0, own@3.0.0)')
 })
 
-test('a copy follows what pnpm installs for one package of the project into the store of all', async () => {
+test.each([
+  ['pnpm', '.pnpm'],
+  ['Bun', '.bun'],
+])('a copy follows what %s installs for one package of the project into the store of all', async (_, store) => {
   const { main, app } = await openProject({ '.gitignore': 'node_modules/\n' })
   const install = (version: string) => {
-    const place = `node_modules/.pnpm/left@${version}/node_modules/left`
+    const place = `node_modules/${store}/left@${version}/node_modules/left`
     main.write({ [`${place}/package.json`]: JSON.stringify({ version }), 'web/node_modules/.modules.yaml': '' })
     rmSync(main.path('web/node_modules/left'), { force: true })
     symlinkSync(`../../${place}`, main.path('web/node_modules/left'))

@@ -31,10 +31,17 @@ function ofPython(environment: string): string[] {
 const ofComposer = (list: Record<string, unknown>) =>
   listOrEmpty(list.packages).map((entry) => withVersion(String(objectOrEmpty(entry).name), objectOrEmpty(entry)))
 
-/** In this folder of its own pnpm keeps all packages, with names such as `@acme+shop@2.0.0_react@18.0.0`. */
-const ofPnpm = (folder: string): string[] =>
-  namesIn(join(folder, '.pnpm')).flatMap(
-    (name) => /^@?[^@]+@[^@_(]+/.exec(name)?.[0].replace(/^(@[^+]+)\+/, '$1/') ?? [],
+/**
+ * In such a folder of their own pnpm and Bun keep all packages, with names such as `@acme+shop@2.0.0_react@18.0.0` and
+ * `react-dom@18.0.0+f1e2d3`.
+ */
+const STORES = ['.pnpm', '.bun']
+
+export const hasStore = (folder: string): boolean => STORES.some((name) => existsSync(join(folder, name)))
+
+const inStores = (folder: string): string[] =>
+  STORES.flatMap((store) => namesIn(join(folder, store))).flatMap(
+    (name) => /^@?[^@]+@(?:\d[^@_(+]*|[^@_(]+)/.exec(name)?.[0].replace(/^(@[^+]+)\+/, '$1/') ?? [],
   )
 
 /** As a link to its sources, whose version comes and goes with the commits. */
@@ -50,7 +57,7 @@ function ofNode(folder: string): string[] {
     .map((name) =>
       isOfProject(join(folder, name)) ? name : withVersion(name, recordAt(join(folder, name, 'package.json'))),
     )
-  return [...new Set([...listed, ...ofPnpm(folder)])]
+  return [...new Set([...listed, ...inStores(folder)])]
 }
 
 /** In the way in which Yarn names where a package comes from. */
