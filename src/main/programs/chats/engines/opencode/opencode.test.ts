@@ -177,12 +177,12 @@ test.each([
   expect(isAllowed(asked, { permissionMode: 'acceptEdits' })).toBe(allowed)
 })
 
-test('for the session one allows all pages of a site, and no other site', () => {
-  const [first, second, other] = ['https://shop.example/a', 'https://shop.example/b', 'https://other.example/a'].map(
-    (url) => actionOf(permissionAsked({ permission: 'webfetch', patterns: [url], metadata: { url } })),
-  )
-  expect(second).toBe(first)
-  expect(other).not.toBe(first)
+test('for the session one allows every search on the web and all pages of a site, but no other site', () => {
+  const action = (permission: string, asked: string) => actionOf(permissionAsked({ permission, patterns: [asked] }))
+  expect(action('websearch', 'чай')).toBe(action('websearch', 'кофе'))
+  const page = action('webfetch', 'https://shop.example/a')
+  expect(action('webfetch', 'https://shop.example/b')).toBe(page)
+  expect(action('webfetch', 'https://other.example/a')).not.toBe(page)
 })
 
 test('with full access a command runs at once', async () => {

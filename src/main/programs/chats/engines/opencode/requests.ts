@@ -68,12 +68,18 @@ export function isAllowed(asked: Asked, config: Rights): boolean {
   return READS.includes(toolName) || (mode === 'acceptEdits' && isPlainEdit) || isInPlaces(asked, config)
 }
 
+/** By tool: how much of the web one allows with its card. Each search has words of its own. */
+const ON_THE_WEB = new Map([
+  ['websearch', () => ''],
+  ['webfetch', siteOf],
+])
+
 /**
  * Names what a card asks about. OpenCode's own "always" would allow more (`rm *` for `rm a`), so the engine itself
  * remembers what was allowed for the session.
  */
 export const actionOf = ({ toolName, detail, input }: Asked): string =>
-  JSON.stringify([toolName, toolName === 'webfetch' ? siteOf(detail) : detail, input?.command])
+  JSON.stringify([toolName, ON_THE_WEB.get(toolName)?.(detail) ?? detail, input?.command])
 
 export function deliver(client: Client, id: string, { questions }: Asked, decision: PermissionDecision) {
   const { behavior, answers } = decision
