@@ -58,7 +58,7 @@ test('the promised wait for a reset outlives all that gives the agent nothing to
     terminals,
     network,
     harness,
-    limits: { candidates: () => [], noteRefusal() {}, noteServed() {}, isOfOthers: () => false },
+    limits: { candidates: () => [], noteRefusal: () => true, noteServed() {}, isOfOthers: () => false },
     conversations: { on() {}, panes: { paneSession: () => pane } },
     paneHands: {},
     handoffs: { seeds: { willContinue: () => false, dropSeed() {} } },
@@ -139,13 +139,14 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
   const rows = () => ['❯ ', '  Continuing automatically at 5pm · esc to cancel']
   const [press, notePane, draft] = [vi.fn(), vi.fn(), { begun: false }]
+  const noteRefusal = vi.fn(() => true)
   const harness = createEvents<Record<string, unknown[]>>('harness')
   const attention = new AttentionQueue(systemClock)
   const deps = {
     settings: testSettings({ limitFallbackMode, limitAutoResume: true, limitWaitThresholdMin: 0 }),
     shell: { broadcast() {} },
     terminals: { ...terminals, has: () => true, notePane, mirror: { on() {}, rows }, output: { launchOf() {} } },
-    network: { accountOfPane() {}, reachOf: async () => 'closed' },
+    network: { accountOfPane() {}, codexLoginOfPane() {}, reachOf: async () => 'closed' },
     harness: {
       ...harness,
       statusOf: () => 'waiting',
@@ -155,7 +156,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     limits: {
       candidates: () => places,
       check: async () => ({ status: 'available', checkedAt: Date.now() }),
-      noteRefusal() {},
+      noteRefusal,
     },
     conversations: { on() {}, panes: { paneSession: () => link } },
     paneHands: { press },
@@ -164,14 +165,26 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
   const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
   end = async () => void (await Promise.all(quit.saves.map(({ run }) => run())))
   const offer = () => requests['limits:fallbackList']()[0]
-  const toldAnew = async () => {
+  const tellAnew = async () => {
     // The file is not read all the time.
     await vi.advanceTimersByTimeAsync(5000)
     harness.emit('status', { paneId: 'p', status: 'waiting' }, 'codex')
+  }
+  const toldAnew = async () => {
+    await tellAnew()
     await settled(() => expect(offer()?.status).toBe('ready'))
   }
-  return { agentSessionId, terminals, press, notePane, draft, attention, isWaiting, requests, offer, toldAnew }
+  const seen = { press, notePane, noteRefusal, attention, isWaiting, offer }
+  return { ...seen, agentSessionId, terminals, draft, requests, tellAnew, toldAnew }
 }
+
+test('a Codex that starts anew in another account is not held to the limit that its conversation tells of', async () => {
+  const { noteRefusal, tellAnew, offer, isWaiting } = createCodexPane('ask')
+  noteRefusal.mockReturnValueOnce(false)
+  await tellAnew()
+  await settled(() => expect(noteRefusal).toHaveBeenCalled())
+  expect([offer(), isWaiting('p')]).toEqual([undefined, false])
+})
 
 test('a user without whose VPN a pane does not go on after the reset is called anew, and reads so there', async () => {
   const { attention, notePane, toldAnew } = createCodexPane('ask')

@@ -4,7 +4,7 @@ import { systemClock } from '#main/base/timing'
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
 import { awaitsReset, blockingDialog, type Harness, limitNoticeOf, marksOf, sendsLine } from '#main/programs/harness'
-import type { Limits } from '#main/programs/limits'
+import type { Limits, ServedUse } from '#main/programs/limits'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { servedClaudeModel, sessionRegistry } from '#main/programs/sessions'
@@ -12,7 +12,7 @@ import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { markedComputing } from '#shared/platform'
 import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
-import type { AccountUse, LimitCandidateSpec, LimitFallbackOffer, LimitNotice } from '#shared/programs/limits'
+import type { LimitCandidateSpec, LimitFallbackOffer, LimitNotice } from '#shared/programs/limits'
 import { builtinAccountId } from '#shared/programs/network'
 import { createLimitHandoff } from './handoff/limit-handoff.ts'
 import { LimitFallbackService } from './offers/limit-fallback.ts'
@@ -41,7 +41,7 @@ export interface LimitFallbackDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
   terminals: Terminals
-  network: Pick<Network, 'accountOfPane' | 'getPolicy' | 'reachOf'>
+  network: Pick<Network, 'accountOfPane' | 'codexLoginOfPane' | 'getPolicy' | 'reachOf'>
   limits: Pick<Limits, 'candidates' | 'check' | 'noteRefusal' | 'noteServed' | 'isOfOthers'>
   conversations: Conversations
   harness: Pick<Harness, 'on' | 'prompts' | 'attention' | 'statusOf'>
@@ -71,11 +71,12 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   }
 
   /** The account on which the pane's program runs, and its model. */
-  function serving(paneId: string): AccountUse | undefined {
+  function serving(paneId: string): ServedUse | undefined {
     const { provider, accountId } = pane(paneId) ?? {}
     if (!programCan(provider, 'limits')) return undefined
     const { model } = terminals.output.launchOf(paneId) ?? {}
-    return { provider, accountId: network.accountOfPane(paneId) ?? accountId, model }
+    const signedInAs = network.codexLoginOfPane(paneId)
+    return { provider, accountId: network.accountOfPane(paneId) ?? accountId, model, signedInAs }
   }
   /** The model that a limit has stopped. A program that chose it by itself names it only when that alone is limited. */
   const modelAt = ({ kind, model }: LimitNotice, paneId: string) =>
@@ -102,8 +103,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   /** The program itself says so, not only a text on its screen. */
   function refused(paneId: string, notice: LimitNotice) {
     const use = serving(paneId)
-    if (use) limits.noteRefusal(use, notice)
-    fallback.report(paneId, notice)
+    if (!use || limits.noteRefusal(use, notice)) fallback.report(paneId, notice)
   }
 
   /** Claude Code waits for the reset too, whatever becomes of our own wait. */
@@ -176,14 +176,15 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
       return { mode, waitThresholdMs: limitWaitThresholdMin * MINUTE_MS, autoResumeAfterReset: limitAutoResume }
     },
     pane,
-    async isOver(link, { resetsAt = 0 }) {
+    async isOver(link, { resetsAt = 0, model: limitedModel }) {
       const path = await sessionFile(link).catch(() => undefined)
       if (!path) return false
-      if (link.provider === 'codex') return codexLimitIsOver(path)
-      if (await claudeLimitIsOver(path)) return true
+      const isCodex = link.provider === 'codex'
+      if (await (isCodex ? codexLimitIsOver : claudeLimitIsOver)(path)) return true
       // The user may have gone on in another account or with another model: there the conversation shows its notice anew.
       const use = serving(link.paneId)
-      return !!use && limits.isOfOthers({ ...use, model: use.model || (await servedClaudeModel(path)) }, resetsAt)
+      const model = use?.model || (isCodex ? limitedModel : await servedClaudeModel(path))
+      return !!use && limits.isOfOthers({ ...use, model }, resetsAt)
     },
     candidates: limits.candidates,
     async check(candidate, paneId, limit) {

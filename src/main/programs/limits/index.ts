@@ -1,3 +1,3 @@
-export { isSameReset } from './availability/refusals.ts'
+export { isSameReset, type ServedUse } from './availability/refusals.ts'
 export { createLimits, type Limits } from './subsystem.ts'
 export { readTail, tailOf } from './tail.ts'

@@ -6,7 +6,7 @@ import type { AccountUse, LimitNotice, ProviderAvailability } from '#shared/prog
 import { type LimitedPane, limitCandidates } from './availability/candidates.ts'
 import { createAvailability } from './availability/check.ts'
 import { USED_UP } from './availability/judgement.ts'
-import { createRefusals } from './availability/refusals.ts'
+import { createRefusals, type ServedUse } from './availability/refusals.ts'
 import { createClaudePool } from './claude/pool.ts'
 import { createClaudeUsage } from './claude/vendor.ts'
 import { createCodexSource } from './codex/source.ts'
@@ -107,10 +107,10 @@ export function createLimits({ settings, shell, keys, network }: LimitsDeps) {
       return { ...found, status: 'exhausted', message: USED_UP, retryAt }
     },
 
-    /** The account's own program says that it was stopped at this limit. */
-    noteRefusal({ provider, accountId }: AccountUse, { kind, model, resetsAt, key }: LimitNotice): void {
-      if (kind !== 'model') refusals.note({ provider, accountId }, resetsAt, key)
-      else if (model) refusals.note({ provider, accountId, model }, resetsAt, key)
+    /** The account's own program says that it was stopped at this limit. False: in another account, which it has left since. */
+    noteRefusal(use: ServedUse, { kind, model, resetsAt, key }: LimitNotice): boolean {
+      if (kind === 'model' && !model) return true
+      return refusals.note({ ...use, model: kind === 'model' ? model : undefined }, resetsAt, key)
     },
     noteServed: refusals.served,
     isOfOthers: refusals.isOfOthers,

@@ -324,6 +324,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     reachOf: (program: AccountProvider, paneId = '') => guard.reachOf(program, starts.get(paneId)),
     /** The account on which the pane's program was started, also when the pane names none. */
     accountOfPane,
+    /** Who was signed in to Codex then. */
+    codexLoginOfPane: (paneId: string) => starts.get(paneId)?.signedInAs,
     /** The pane's program was started on the model router's account. */
     onRouter: (paneId: string) => accountOfPane(paneId) === CLAUDE_ROUTER_ID,
     tunnelPorts,

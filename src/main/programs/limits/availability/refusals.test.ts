@@ -57,13 +57,25 @@ test('an account that serves again has no limit any more', () => {
   expect([refusals.endOf(WORK), refusals.endOf({ ...WORK, model: 'opus' })]).toEqual([undefined, 15 * HOUR])
 })
 
-test('whoever is signed in to Codex next has none of the limits of the account before', () => {
-  let signedInAs = 'first'
-  const refusals = createRefusals(join(folder, 'refusals.json'), () => signedInAs)
-  refusals.note({ provider: 'codex' }, 15 * HOUR)
-  const ends = ['first', 'second', 'first'].map((name) => {
-    signedInAs = name
+test('whoever is signed in to Codex next has none of the limits of the account before', async () => {
+  const path = join(folder, 'refusals.json')
+  let now: string | undefined = 'first'
+  const before = createRefusals(path, () => now)
+  before.note({ provider: 'codex' }, 15 * HOUR, 'turn')
+  now = 'second'
+  // A pane that has not been started anew since.
+  before.note({ provider: 'codex', signedInAs: 'first' }, 16 * HOUR, 'other turn')
+  await before.settled()
+
+  const refusals = createRefusals(path, () => now)
+  const ends = ['first', 'second', undefined].map((name) => {
+    now = name
     return refusals.endOf({ provider: 'codex' })
   })
-  expect(ends).toEqual([15 * HOUR, undefined, 15 * HOUR])
+  expect(ends).toEqual([16 * HOUR, undefined, 16 * HOUR])
+  // The conversation still tells of it when it goes on in the other account.
+  const isItsOwn = ['first', 'second'].map((signedInAs) =>
+    refusals.note({ provider: 'codex', signedInAs }, 15 * HOUR, 'turn'),
+  )
+  expect(isItsOwn).toEqual([true, false])
 })

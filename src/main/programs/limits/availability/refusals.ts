@@ -11,6 +11,8 @@ const WITHOUT_END_MS = 3_600_000
 
 interface Refusal {
   accountId: string
+  /** who was signed in to that account of Codex */
+  signedInAs?: string
   /** only this model was refused */
   model?: string
   until: number
@@ -25,15 +27,21 @@ interface RefusalFile {
 
 function normalize(value: unknown): RefusalFile {
   const refusals = onlyObjects(objectOrEmpty(value).refusals).flatMap((entry): Refusal[] => {
+    const { until } = entry
     const accountId = idOrNothing(entry.accountId)
-    const [model, key] = [idOrNothing(entry.model), idOrNothing(entry.key)]
-    if (!accountId || typeof entry.until !== 'number') return []
-    return [{ accountId, ...(model && { model }), until: entry.until, ...(key && { key }) }]
+    const [signedInAs, model, key] = [entry.signedInAs, entry.model, entry.key].map(idOrNothing)
+    if (!accountId || typeof until !== 'number') return []
+    return [{ accountId, ...(signedInAs && { signedInAs }), ...(model && { model }), until, ...(key && { key }) }]
   })
   return { v: 1, refusals }
 }
 
 export const isSameReset = (at: number, other: number): boolean => Math.abs(at - other) <= SAME_RESET_MS
+
+/** `signedInAs`: to the program of a pane, which keeps its login. Without it, who is signed in to Codex now. */
+export interface ServedUse extends AccountUse {
+  signedInAs?: string
+}
 
 /**
  * Which accounts have refused to work, and until when. A vendor's answer on usage may be old, and knows nothing of the
@@ -42,10 +50,16 @@ export const isSameReset = (at: number, other: number): boolean => Math.abs(at -
  */
 export function createRefusals(path: string, codexSignedInAs: (accountId: string) => string | undefined) {
   const file = atomicJsonFile<RefusalFile>(path, { fallback: () => normalize({}), normalize, backup: false })
-  function accountOf({ provider, accountId = '' }: AccountUse): string {
+  function whose({ provider, accountId = '', signedInAs }: ServedUse) {
     const id = accountId || builtinAccountId(provider)
-    const signedInAs = provider === 'codex' && codexSignedInAs(id)
-    return signedInAs ? `${id} ${signedInAs}` : id
+    const login = provider === 'codex' ? (signedInAs ?? codexSignedInAs(id)) : undefined
+    return { accountId: id, ...(login && { signedInAs: login }) }
+  }
+  /** Where nobody can tell who was signed in, the limit counts for whoever is. */
+  const isOf = (use: ServedUse) => {
+    const { accountId, signedInAs } = whose(use)
+    return (refusal: Refusal) =>
+      refusal.accountId === accountId && (!signedInAs || (refusal.signedInAs ?? signedInAs) === signedInAs)
   }
   let known: Refusal[] | undefined
   const present = () => {
@@ -56,24 +70,28 @@ export function createRefusals(path: string, codexSignedInAs: (accountId: string
     known = refusals
     void file.keep({ v: 1, refusals })
   }
-  const concerns = (use: AccountUse) => {
-    const accountId = accountOf(use)
-    return (refusal: Refusal) =>
-      refusal.accountId === accountId && (!refusal.model || isOfModel(refusal.model, use.model ?? ''))
+  const concerns = (use: ServedUse) => {
+    const isHis = isOf(use)
+    return (refusal: Refusal) => isHis(refusal) && (!refusal.model || isOfModel(refusal.model, use.model ?? ''))
   }
 
   return {
-    /** `model` only when the limit is that of one model. */
-    note(use: AccountUse, resetsAt: number | undefined, key?: string): void {
+    /**
+     * `model` only when the limit is that of one model. False: it was another account's, as a conversation still tells that has
+     * gone on from there.
+     */
+    note(use: ServedUse, resetsAt: number | undefined, key?: string): boolean {
       const refusals = present()
-      if (key && refusals.some((refusal) => refusal.key === key)) return
+      const told = key && refusals.find((refusal) => refusal.key === key)
+      if (told) return isOf(use)(told)
       const until = resetsAt ?? Date.now() + WITHOUT_END_MS
       const { model } = use
-      keep([...refusals, { accountId: accountOf(use), ...(model && { model }), until, ...(key && { key }) }])
+      keep([...refusals, { ...whose(use), ...(model && { model }), until, ...(key && { key }) }])
+      return true
     },
 
     /** When the last of the account's limits ends; nothing while there is none. */
-    endOf(use: AccountUse): number | undefined {
+    endOf(use: ServedUse): number | undefined {
       const ends = present()
         .filter(concerns(use))
         .map(({ until }) => until)
@@ -81,15 +99,16 @@ export function createRefusals(path: string, codexSignedInAs: (accountId: string
     },
 
     /** The limit that is reset then has stopped another account, or another model, and not this one. */
-    isOfOthers(use: AccountUse, resetsAt: number): boolean {
+    isOfOthers(use: ServedUse, resetsAt: number): boolean {
       const refusals = present()
       return refusals.some(({ until }) => isSameReset(until, resetsAt)) && !refusals.some(concerns(use))
     },
 
     /** The account has served this model: whatever limit it had is over. */
-    served(use: AccountUse): void {
+    served(use: ServedUse): void {
       const refusals = present()
-      const left = refusals.filter((refusal) => !concerns(use)(refusal))
+      const isOver = concerns(use)
+      const left = refusals.filter((refusal) => !isOver(refusal))
       if (left.length < refusals.length) keep(left)
     },
 
