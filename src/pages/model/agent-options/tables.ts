@@ -100,8 +100,13 @@ const CODEX_ACCESS: typeof ACCESS = {
   },
 }
 
+/** Only Claude Code decides by itself on the way to a plan whether it goes on the web. */
+const OPENCODE_ACCESS: typeof ACCESS = { ...ACCESS, read: { ...ACCESS.edits, hint: ACCESS.read.hint } }
+
+const OWN_ACCESS: Readonly<Record<string, typeof ACCESS>> = { codex: CODEX_ACCESS, opencode: OPENCODE_ACCESS }
+
 export const accessTexts = (program: string, access: AgentAccess): AccessTexts =>
-  (program === 'codex' ? CODEX_ACCESS : ACCESS)[access]
+  (OWN_ACCESS[program] ?? ACCESS)[access]
 
 const labelIn = (options: readonly Option[], value: string | undefined): string =>
   value ? (options.find((known) => known.value === value)?.label ?? value) : ''

@@ -88,6 +88,8 @@ test.each([
 
 test.each([
   ['claude', 'edits', /Перед командами и выходом в сеть/],
+  ['claude', 'read', /Перед командами агент/],
+  ['opencode', 'read', /Перед командами и выходом в сеть/],
   ['codex', 'edits', /нужны сеть или другие папки/],
   ['codex', 'read', undefined],
 ] as const)('the form says for what %s with the access "%s" would wait in vain', async (engine, access, told) => {
