@@ -135,6 +135,9 @@ test('a pane of Codex goes over to another account that is signed in, and not fo
     expect(network.panesBehind()).toEqual([])
     signIn('second', 'c')
     expect(network.panesBehind()).toEqual(['p'])
+    // The user has ended it, and may have started another one by now.
+    terminals.mirror.feed('p', '\x1b]0;\x07')
+    await eventually(() => expect(network.panesBehind()).toEqual([]))
   }
 })
 

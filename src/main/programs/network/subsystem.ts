@@ -216,6 +216,11 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     starts.note(paneId, { agent, ...starts.get(paneId), proxy: pickEnv(extras.env, 'HTTPS_PROXY') })
     announce()
   })
+  // Codex empties its title as it ends. The user may sign in to another account then, and start it anew in the pane's shell.
+  terminals.mirror.on('title', (paneId, title) => {
+    const start = starts.get(paneId)
+    if (!title && start?.signedInAs) starts.note(paneId, { ...start, signedInAs: undefined })
+  })
   terminals.on('released', starts.forget)
   terminals.on('removed', starts.forget)
 
