@@ -44,6 +44,12 @@ import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
 import { parseHostReply } from './ssh/reply.ts'
 import { openProject } from './testing.ts'
 
+/** Nobody sits out the pauses between two looks at a server that is still starting. */
+vi.mock('node:timers/promises', async (original) => {
+  const actual = await original<typeof import('node:timers/promises')>()
+  return { ...actual, setTimeout: (ms: number) => actual.setTimeout(Math.min(ms, 20)) }
+})
+
 const folder = mkdtempSync(join(tmpdir(), 'hosting-'))
 afterAll(() => removeFolder(folder))
 
@@ -251,6 +257,25 @@ test('a rented server is waited for while it starts, and is ready also when the 
   })
   // Begun, waits, ready.
   expect(states).toEqual(['running', 'running', 'running', 'done'])
+})
+
+test('a rented server that refuses this computer is waited for only by whoever has just ordered it', async () => {
+  const own = mkdtempSync(join(folder, 'refused-'))
+  const { RUNTIME_VERSION: version } = await import('./server/index.ts')
+  const info = JSON.stringify({ version, ready: true, domain: '10-0-0-1.apps.example', apps: [] })
+  const ssh = join(own, 'ssh')
+  const refuses = `echo x >>"$0.$1"; if [ $(wc -l <"$0.$1") -lt 4 ]; then echo "Permission denied" >&2; exit 255; fi`
+  const says = `case "$*" in *VERSION*) echo ${version};; *) echo 'YELTO_RESULT ${info}';; esac`
+  writeFileSync(ssh, `#!/bin/sh\n${refuses}\n${says}\n`, { mode: 0o755 })
+  const tries = () => readFileSync(`${ssh}.-F`, 'utf8').length / 2
+  const services = [{ id: '1', hostname: 'shop', ipv4: '10.0.0.1', status: 'active' }]
+  const answers: Record<string, unknown> = { '/v1/quotes': { id: 'q' }, '/v1/orders/checkout': { kind: 'order' } }
+  const cloud = async (path: string) => answers[path] ?? { services }
+  const service = serviceWith({ folder: own, cloud: cloud as never, sshBinary: () => ssh })
+  await expect(service.prepare('cloud:1')).rejects.toThrow(/заказали его с другого.* Сам сервер не удаляйте/)
+  expect(tries()).toBe(1)
+  await service.money.order({ planId: 'p', billingMode: 'monthly', location: 'de', hostname: 'Shop' })
+  expect(await service.prepare('cloud:1')).toMatchObject({ runtime: { state: 'ready' } })
 })
 
 test.each([

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { readOptional } from '#main/base/platform'
-import type { HostingServer, ServerRuntime } from '#shared/online/hosting'
+import { type HostingServer, RENTED_REFUSED, type ServerRuntime } from '#shared/online/hosting'
 import { shellWord } from '#shared/platform'
-import { HostError, SshError } from './errors.ts'
+import { HostError, SshError, type SshFailure } from './errors.ts'
 import { type AppKey, readOrMakeKey } from './ssh/key.ts'
 import { isReplyLine, parseHostReply } from './ssh/reply.ts'
 import {
@@ -82,8 +82,10 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     const asRoot = target.user === 'root' ? command : `sudo -n sh -c ${shellWord(command)}`
     const files = await sshFiles()
     return sshRun(target, files, asRoot, options).catch((error) => {
-      const isOther = error instanceof SshError && error.kind === 'hostkey' && server.source === 'cloud'
-      throw isOther ? new SshError('hostkey', rentedAnew(server, files), error.detail) : error
+      if (server.source !== 'cloud' || !(error instanceof SshError)) throw error
+      const ofRented: Partial<Record<SshFailure, string>> = { hostkey: rentedAnew(server, files), auth: RENTED_REFUSED }
+      const reason = ofRented[error.kind]
+      throw reason ? new SshError(error.kind, reason, error.detail) : error
     })
   }
 

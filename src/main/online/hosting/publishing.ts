@@ -39,6 +39,8 @@ export interface PublishingDeps {
   link: Link
   jobs: Jobs
   domainOfAddress: ServersDeps['domainOfAddress']
+  /** Whether a server of this name was ordered here in this run. */
+  hasOrdered(name: string): boolean
   /** The mode in which servers get certificates; empty for the script's own choice. */
   tls: string
   /** Where servers fetch Docker's images; empty for the public registry. */
@@ -85,7 +87,7 @@ export const sourceOf = async (folder: string): Promise<string> => originOf(awai
 
 /** Prepares servers for apps and publishes projects on them, one at a time for each server. */
 export function createPublishing(deps: PublishingDeps) {
-  const { servers, checks, link, jobs, domainOfAddress, tls, mirror, openProject } = deps
+  const { servers, checks, link, jobs, domainOfAddress, hasOrdered, tls, mirror, openProject } = deps
   /** Servers on which something is published or prepared. */
   const busy = new Set<string>()
   const preparing = new Map<string, Promise<HostingServer>>()
@@ -173,6 +175,8 @@ export function createPublishing(deps: PublishingDeps) {
       } catch (error) {
         if (!(error instanceof SshError) || !STARTING.includes(error.kind) || performance.now() > deadline) throw error
         isRefused = error.kind === 'auth'
+        // One that was ordered on another computer never gets this one's key.
+        if (isRefused && !hasOrdered(server.name)) throw error
       }
       if (tries === 1) line('Сервер ещё запускается. Жду, когда он ответит...')
       await pause(isRefused ? REFUSED_POLL_MS : START_POLL_MS)

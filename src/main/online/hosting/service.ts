@@ -32,9 +32,20 @@ export function createHostingService(deps: HostingServiceDeps) {
   const domainOfAddress = (host: string | null) =>
     host && IPV4.test(host) ? `${host.replaceAll('.', '-')}.${addressDomain}` : null
   const servers = createServers({ folder, cloud, overview, checks, link, domainOfAddress })
-  const publishing = createPublishing({ servers, checks, link, jobs, domainOfAddress, tls, mirror, openProject })
   const publicKey = async (): Promise<string> => (await link.ensureKey()).publicKey
   const money = createMoney({ cloud, overview, publicKey, openUrl, paymentHosts })
+  const { hasOrdered } = money
+  const publishing = createPublishing({
+    servers,
+    checks,
+    link,
+    jobs,
+    domainOfAddress,
+    hasOrdered,
+    tls,
+    mirror,
+    openProject,
+  })
 
   return {
     ...servers,

@@ -21,6 +21,7 @@ import {
   KEY_REFUSED,
   NO_ANSWER,
   nameTaken,
+  RENTED_REFUSED,
   type RentedServer,
 } from '#shared/online/hosting'
 import type { UnreleasedWork } from '#shared/project/git'
@@ -525,6 +526,7 @@ const preparation = { ...job, kind: 'prepare' as const, state: 'failed' as const
 test.each([
   ['unreachable', KEY_REFUSED, 1, false],
   ['missing', KEY_REFUSED, 0, false],
+  ['missing', RENTED_REFUSED, 0, false],
   ['missing', 'Не удалось поставить Docker', 1, true],
 ] as const)(
   'a server that is "%s" after "%s" says so %i times, with its log: %s',
@@ -534,6 +536,13 @@ test.each([
     expect([screen.queryAllByText(error).length, seen('E: unmet dependencies')]).toEqual([times, logged])
   },
 )
+
+test('whoever has just rented a server does not read that it refuses him while it starts', async () => {
+  const server: HostingServer = { ...rented('active'), runtime: { state: 'unreachable', error: RENTED_REFUSED } }
+  const preparing = { ...preparation, serverId: server.id, state: 'running' as const }
+  await open([server], {}, [preparing])
+  expect([seen('готовится…'), seen(RENTED_REFUSED)]).toEqual([true, false])
+})
 
 test('a variable that is saved stands there, also when the app crashes with it', async () => {
   let names: string[] = []

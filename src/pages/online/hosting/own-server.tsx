@@ -88,8 +88,8 @@ export function KeyCard({ publicKey }: { publicKey: string }) {
     <details className="hosting-key">
       <summary>Ключ приложения</summary>
       <p className="ui-hint">
-        Через этот ключ приложение заходит на серверы. На серверы YeltoCode он ставится сам. Для своего сервера
-        выполните на нём команду:
+        Через этот ключ приложение заходит на серверы. На серверы YeltoCode, заказанные с этого компьютера, он ставится
+        сам. Для своего сервера и для заказанного с другого компьютера выполните на нём команду:
       </p>
       <pre className="hosting-log" data-small>
         {command}
@@ -98,6 +98,10 @@ export function KeyCard({ publicKey }: { publicKey: string }) {
         <CopyButton text={command} label="Скопировать команду" />
         <CopyButton text={publicKey} label="Только ключ" />
       </Row>
+      <p className="ui-hint">
+        У каждого компьютера ключ свой. Если меняете компьютер, перенесите на новый папку .yeltocode/hosting из домашней
+        папки, иначе серверы его не пустят.
+      </p>
     </details>
   )
 }

@@ -5,6 +5,7 @@ import {
   hostingLocationName,
   KEY_REFUSED,
   NO_ANSWER,
+  RENTED_REFUSED,
   type RentedServerAction,
 } from '#shared/online/hosting'
 import { AppRow } from './app-row.tsx'
@@ -58,7 +59,8 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
   const failure = job?.kind === 'prepare' && job.state === 'failed' ? job.error : undefined
   const isAway = runtime.state === 'unreachable'
   // What the server has refused then it may allow by now.
-  const isOver = runtime.state === 'ready' || (!isAway && [KEY_REFUSED, NO_ANSWER].includes(failure ?? ''))
+  const isOver =
+    runtime.state === 'ready' || (!isAway && [KEY_REFUSED, RENTED_REFUSED, NO_ANSWER].includes(failure ?? ''))
   const isActive = source === 'cloud' && status === 'active'
   const isSuspended = source === 'cloud' && status === 'suspended'
   const isRenewed = cloud?.autoRenew !== false
@@ -131,7 +133,8 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
         </div>
       </header>
       <Failure>{isSuspended && whySuspended(server)}</Failure>
-      <Failure>{isAway && runtime.error}</Failure>
+      {/* A new server lets nobody in until it has started. */}
+      <Failure>{isAway && !isPreparing && runtime.error}</Failure>
       {isRunning && job.kind === 'deploy' && job.by && (
         <p>
           Публикует {job.by}: {job.app}

@@ -1,5 +1,8 @@
 /** Why a server can't be used whose owner has not let the application in yet. */
 export const KEY_REFUSED = 'Сервер не пустил ключ приложения YeltoCode'
+/** The same of a rented one: the cloud lets in only the computer that has ordered it. */
+export const RENTED_REFUSED =
+  'Сервер не пустил ключ этого компьютера. Если вы заказали его с другого, попросите там агента выполнить на сервере команду, которую этот компьютер показывает в «Хостинге», в разделе «Ключ приложения». Сам сервер не удаляйте: приложения на нём пропадут.'
 /** Why a server can't be used that is switched off, or still starting. */
 export const NO_ANSWER = 'Сервер не отвечает по SSH'
 /** Why a server can't be used that has too much to do. */

@@ -2,7 +2,13 @@ import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { type HostedApp, type HostingServer, NO_ANSWER, type ServerRuntime } from '#shared/online/hosting'
+import {
+  type HostedApp,
+  type HostingServer,
+  NO_ANSWER,
+  RENTED_REFUSED,
+  type ServerRuntime,
+} from '#shared/online/hosting'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createOverview } from '../cloud/overview.ts'
 import { CloudError, HostError } from '../errors.ts'
@@ -412,6 +418,16 @@ test('an agent hears how things stand now, and what it can do about them', async
   await use('hosting_status')
   expect(inspect).toHaveBeenCalledOnce()
   await expect(use('hosting_env', { app: 'site', set: { A: '1' } })).rejects.toThrow('action=prepare')
+})
+
+test('an agent reads the command that lets this computer onto a server which was ordered on another one', async () => {
+  const runtime = { state: 'unreachable', error: RENTED_REFUSED, checkedAt: Date.now() } as const
+  const server: HostingServer = { ...machine, source: 'cloud', status: 'active', runtime }
+  const rest = { cloud: { state: 'ok' }, sshAvailable: true, jobs: [] }
+  const snapshot = async () => ({ ...rest, servers: [server], publicKey: 'ssh-ed25519 AAAA' }) as never
+  expect(await agent({ snapshot }).use('hosting_status')).toContain(
+    'echo "ssh-ed25519 AAAA"; } >> ~/.ssh/authorized_keys',
+  )
 })
 
 test('while the cloud has said nothing, an agent does not take it for one without servers', async () => {

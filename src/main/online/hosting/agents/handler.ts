@@ -12,6 +12,7 @@ import {
   keyCommand,
   knownAppName,
   nameTaken,
+  RENTED_REFUSED,
   SERVERS_HIDDEN,
 } from '#shared/online/hosting'
 import { isInside } from '#shared/platform'
@@ -77,7 +78,9 @@ const status: HostingTool = async ({ args, service, signal }) => {
   const { cloud, servers, publicKey, sshAvailable, jobs } = snapshot
   const nameOf = (id: string) => servers.find((server) => server.id === id)?.name ?? id
   const lines = servers.filter(isMeant).flatMap((server) => {
-    const needsKey = server.source === 'own' && server.runtime.state === 'unreachable' && publicKey
+    const { state, error } = server.runtime
+    const mayNeedKey = state === 'unreachable' && (server.source === 'own' || error === RENTED_REFUSED)
+    const needsKey = mayNeedKey && publicKey
     const advice = 'Если ключ приложения не добавлен, пользователь выполняет на сервере'
     return [serverLine(server), ...appLines(server), ...(needsKey ? [`  ${advice}: ${keyCommand(publicKey)}`] : [])]
   })

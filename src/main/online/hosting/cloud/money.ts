@@ -31,6 +31,8 @@ export interface MoneyDeps {
 
 export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts }: MoneyDeps) {
   const intents = new Map<string, MoneyIntent>()
+  /** The names of the servers that were ordered in this run, also of those that are still to be paid for. */
+  const ordered = new Set<string>()
 
   function intent(fingerprint: string): MoneyIntent {
     for (const [known, { at }] of intents) if (Date.now() - at > INTENT_MS) intents.delete(known)
@@ -63,7 +65,12 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
 
   return {
     /** The account has changed, and the next one must not pay for the order of this one. */
-    forget: () => intents.clear(),
+    forget() {
+      intents.clear()
+      ordered.clear()
+    },
+
+    hasOrdered: (hostname: string): boolean => ordered.has(hostname),
 
     plans: async (): Promise<HostingPlan[]> => {
       const answer = await cloud('/v1/catalog')
@@ -74,6 +81,7 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
       const hostname = given.hostname.toLowerCase()
       if (!HOSTNAME.test(hostname)) throw new HostError('INVALID_HOSTNAME', 'Имя сервера: латиница, цифры и дефис')
       const sshKeys = [await publicKey()]
+      ordered.add(hostname)
       const fingerprint = ['order', planId, billingMode, location, hostname].join('|')
       const wanted = intent(fingerprint)
       if (!wanted.quoteId) {
