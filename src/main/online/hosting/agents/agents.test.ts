@@ -239,7 +239,7 @@ const site: HostedApp = {
   domains: [],
   release: 'r1',
   port: 3000,
-  updatedAt: 1,
+  updatedAt: Date.UTC(2100, 0) / 1_000,
   previous: null,
   addons: [],
   source: join(folder, 'site'),
@@ -300,6 +300,14 @@ test('an app of another folder is replaced only by consent, and what stayed behi
   expect(told).toContain('Не упало ли, проверь')
   expect(told).toContain('они оставлены: STRIPE_KEY')
   expect(told).toContain('Не отправлены: theme (пустой подмодуль); переменные GOOGLE_KEY')
+})
+
+test('an app is not taken for that of a project which has come to its path later', async () => {
+  mkdirSync(join(folder, 'site'), { recursive: true })
+  const earlier = { ...machine, apps: [{ ...site, updatedAt: Date.UTC(2020, 0) / 1_000 }] }
+  const { use, confirm } = agent({ pickServer: async () => earlier })
+  await expect(use('hosting_deploy', { path: 'site' })).rejects.toThrow('не подтвердил')
+  expect(confirm.mock.lastCall![0].detail).toContain(`site опубликовано раньше, чем появилась папка ${folder}:`)
 })
 
 test.each<[when: string, runtime: ServerRuntime]>([

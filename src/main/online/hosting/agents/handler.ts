@@ -1,10 +1,11 @@
-import { readdir, realpath } from 'node:fs/promises'
+import { readdir, realpath, stat } from 'node:fs/promises'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { originOf } from '#main/base/git'
 import type { ToolCaller } from '#main/base/rpc'
 import { asWritten, isRecord, numberOnly } from '#shared/base'
 import {
   type EnvChange,
+  type HostedApp,
   type HostingServer,
   hostingAppName,
   isOutdated,
@@ -66,6 +67,22 @@ async function envFilesIn(folder: string): Promise<string[]> {
   return ['.env', '.env.production', '.env.local'].filter((name) => names.includes(name))
 }
 
+/**
+ * Why the app seems to be that of another project; nothing when it doesn't. `home`: the agent's folder. Its age counts, and
+ * not that of the published one, which may be made anew with each build.
+ */
+async function otherProject(
+  { name, source, updatedAt }: HostedApp,
+  own: string,
+  home?: string,
+): Promise<string | undefined> {
+  if (source !== own) return nameTaken(name, source)
+  const project = home && originOf(home)
+  const made = project && (await stat(project).catch(() => undefined))
+  if (!made || made.birthtimeMs <= updatedAt * 1_000) return undefined
+  return `Приложение ${name} опубликовано раньше, чем появилась папка ${project}: возможно, из другого проекта.`
+}
+
 const status: HostingTool = async ({ args, service, signal }) => {
   const hint = serverArg(args)
   const refresh = args.refresh === true
@@ -124,8 +141,8 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
     named?.toLowerCase() ?? knownAppName(hostingAppName(basename(originOf(resolve(given)))), source, server.apps)
   const syncEnv = args.syncEnv !== false
   const served = server.apps.find(({ name }) => name === app)
-  const isOther = served !== undefined && served.source !== source
-  if (isOutside || !served || isOther) {
+  const other = served && (await otherProject(served, source, isOutside ? undefined : home))
+  if (isOutside || !served || other) {
     const outside = isOutside ? ' (она вне папки этого агента)' : ''
     const where = `на сервер «${server.name}» (${server.host ?? 'без адреса'})`
     const envFiles = syncEnv ? await envFilesIn(folder) : []
@@ -133,7 +150,7 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
     await ask({
       title: 'Публикация проекта',
       message: `${agent} хочет выложить папку ${folder}${outside} ${where} как ${app}.`,
-      detail: `${isOther ? `${nameTaken(app, served.source)} Новое займёт его место, адреса и данные. ` : ''}На сервер уйдут файлы проекта${values}.`,
+      detail: `${other ? `${other} Новое займёт его место, адреса и данные. ` : ''}На сервер уйдут файлы проекта${values}.`,
       action: 'Опубликовать',
     })
   }
@@ -142,7 +159,7 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
     const onJob = (id: string) => {
       running.jobId = id
     }
-    const request = { serverId: server.id, root: folder, name: app, syncEnv, replace: isOther }
+    const request = { serverId: server.id, root: folder, name: app, syncEnv, replace: Boolean(other) }
     const result = await service.deploy(request, { by: agent, onJob })
     return deployText(result, server.name)
   })
