@@ -690,6 +690,22 @@ describe('input without a program', () => {
     expect(vi.mocked(bridge.ptyInput).mock.lastCall?.[1]).toBe(draft)
   })
 
+  test.each(['ended', 'asleep'])('Ctrl+C takes back what was begun, and starts nothing: %s', async (before) => {
+    const { bridge, type, view } = await open()
+    if (before === 'ended') await exit(0)
+    else usePaneRuntimeStore.getState().noteAsleep('p1')
+    const empty = view()
+    type('rm -rf old ')
+    type('\x03')
+    expect([view(), await unsentText('p1')]).toEqual([empty, ''])
+    for (const key of ['\x03', '\r']) type(key)
+    await pass()
+    expect(bridge.ptySpawn).toHaveBeenCalledOnce()
+    type('ls\r')
+    await pass()
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'ls')
+  })
+
   test('the control service can start it, asleep or ended', async () => {
     const { bridge, view } = await open()
     expect(wakeSleepingPane('p1')).toBe(false)

@@ -432,6 +432,7 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   const typedAfter = (before: TypedState, data: string): TypedState => {
+    if (data === CTRL_C) return emptyTyped()
     const typed = feedTyped(before, data, before.forAgent || runsAgent())
     if (data === '\r' || typed.submitted.length > before.submitted.length) sentAt = Date.now()
     return typed
@@ -533,7 +534,7 @@ export function createSleep(core: PaneCore): Sleep {
     takeSleepInput(data) {
       if (wake) {
         typedAt = performance.now()
-        wake = data === CTRL_C ? emptyTyped() : typedAfter(wake, data)
+        wake = typedAfter(wake, data)
         showWaking()
         return
       }
