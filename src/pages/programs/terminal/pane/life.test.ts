@@ -16,7 +16,7 @@ const { keepDraft, shareLeftInput, unsentText } = await import('./sleep.ts')
 const { typeIntoPane } = await import('./type-into-pane.ts')
 const { shareValues } = await import('#pages/kit/system')
 const { useChromeStore } = await import('#pages/model/modes')
-const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
+const { isPaneRuntimeStale, usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
 const { useAgentStatusStore } = await import('#pages/model/statuses')
 const { useStore } = await import('#pages/model/workspaces')
 type PaneFixture = import('./testing.ts').PaneFixture
@@ -219,6 +219,12 @@ describe('what a pane finds when it opens', () => {
     const { text } = await open({ pane, bridge: live() })
     await exit(1, { interrupted: true })
     expect([text().includes('сессия прервана'), text().includes('продолжит беседу')]).toEqual([true, goesOn])
+  })
+
+  test('a program that outlived a crash: no restart is offered for options that it has', async () => {
+    const options = { model: 'opus', effort: 'high', permissionMode: 'bypassPermissions', accountId: 'a' }
+    const { pane } = await open({ pane: { agent: 'claude', ...options }, bridge: live() })
+    expect(isPaneRuntimeStale(usePaneRuntimeStore.getState().runtime.p1, pane)).toBe(false)
   })
 
   test('a program that was woken out of sight: its next sleep is noticed', async () => {

@@ -216,8 +216,7 @@ export function createProcess(core: PaneCore): Process {
       respawn()
       return
     }
-    const { model, effort, accountId } = pane
-    runtime().noteLaunch(paneId, launch ?? { model, effort, accountId })
+    runtime().noteLaunch(paneId, launch ?? pane)
     const stage = await ask(yelto.paneStartStage(paneId))
     if (state.disposed) return
     if ((stage === 'starting' || stage === 'drawing') && !state.exited) core.sleep.followStart(stage)
