@@ -5,6 +5,7 @@ import { fakeBridge } from '#bridge/testing'
 import { endTyping, watchKeyboard } from '#pages/kit/keyboard'
 import { tellUser } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { attachments } from '#pages/programs/terminal'
 import { handle } from './control-bridge.ts'
@@ -244,11 +245,13 @@ test('the count of the automatic canvas switches it on and keeps to what the can
 test('who has a pane closed hears what went with it, and of its work that is only in its copy', async () => {
   const { workspaceId, paneId } = await withShell()
   const close = async (cmd: string, payload: object) => (await run(cmd, payload)).left
+  useAgentStatusStore.getState().apply({ paneId, status: 'working', event: 'UserPromptSubmit', ts: 1 })
   unreleasedLines.mockResolvedValue('Не выпущено: 3 файла')
   bridge.ptyJob.mockResolvedValueOnce('node')
   fakeBridge({ ...bridge, paneDraft: async () => ({ text: 'почини вход', shown: '', queued: [] }) })
   expect(await close('closePane', { paneId })).toBe(
-    `В панели «Терминал» завершилось то, что ещё выполнялось: node.
+    `В панели «Терминал» прерван агент: он ещё работал или ждал ответа.
+В панели «Терминал» завершилось то, что ещё выполнялось: node.
 В панели «Терминал» остался неотправленный текст: «почини вход».
 
 Не выпущено: 3 файла`,

@@ -1,4 +1,4 @@
-import { programInTerminal } from '#pages/model/statuses'
+import { isInTurn, programInTerminal } from '#pages/model/statuses'
 import { begunText, unsentLine, unsentText } from '#pages/programs/terminal'
 import { unreleasedLines } from '#pages/project/git'
 import { isTerminalKind, type Pane } from '#shared/window/state'
@@ -10,6 +10,7 @@ async function lostWith(pane: Pane): Promise<string[]> {
     begunText(pane.id).then((whole) => whole || unsentText(pane.id)),
   ])
   return [
+    isInTurn(pane.id) ? `В панели «${pane.title}» прерван агент: он ещё работал или ждал ответа.` : '',
     ...(program ? [`В панели «${pane.title}» завершилось то, что ещё выполнялось: ${program}.`] : []),
     ...(program === undefined ? [`Не удалось узнать, выполнялось ли что-нибудь в панели «${pane.title}».`] : []),
     unsentLine(pane, text),
