@@ -1,6 +1,7 @@
 import type { Box, OcrBlock, OcrWord, ShotText } from '#shared/screenshots'
-import type { SecretMatch } from '#shared/secrets'
+import { mergeMatches, type SecretMatch } from '#shared/secrets'
 import { shifted } from '../selection.ts'
+import { labelledPasswords } from './labels.ts'
 import { isAuto, type MaskLayer, type ShotLayer } from './layers.ts'
 import { secretsInLines } from './secrets.ts'
 
@@ -62,10 +63,11 @@ export function maskSecrets(answer: ShotText, sel: Box, layers: readonly ShotLay
   const [kx, ky] = [answer.width / sel.w, answer.height / sel.h]
   const wordIn = (word: OcrWord): OcrWord => ({ ...word, x: word.x / kx, w: word.w / kx })
   const secrets = secretsInLines(answer.blocks.map(({ text }) => text))
+  const labelled = labelledPasswords(answer.blocks)
   const blocks = answer.blocks.map(
     ({ text, x, y, w, h, words }, index): ReadLine => ({
       text,
-      secrets: secrets[index] ?? [],
+      secrets: mergeMatches([...(secrets[index] ?? []), ...(labelled[index] ?? [])]),
       x: x / kx,
       y: y / ky,
       w: w / kx,

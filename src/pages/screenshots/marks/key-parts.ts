@@ -27,17 +27,19 @@ export function isKeyLike(piece: string): boolean {
   return disorder(piece) >= (numbers >= 3 ? 0.36 : 0.42) || (piece.length >= 16 && numbers >= 4)
 }
 
-/** What stands before a secret, or begins it. */
-const LABEL = /(?:pass(?:word|wd)?|secret|token|key|bearer|live|proj)["']?\s?[\s:=_-]\s?["']?$/i
+/** What stands before a secret, or begins it, and how long that is at least: «токен OAuth2» is none. */
+const LABELS = [
+  { least: 4, label: /(?:pass(?:word|wd)?|secret|token|key|bearer|live|proj)["']?\s?[\s:=_-]\s?["']?$/i },
+  { least: 8, label: /(?:пароль|токен|ключ)["']?\s?[\s:=-]\s?["']?$/i },
+]
 const LABEL_LENGTH = 16
 
 /** After a label less is enough, but "token GitHub" is none. */
 const isLabelled = (piece: string, before: string): boolean =>
-  piece.length >= 4 &&
   (/\d/.test(piece) || piece.length >= 12) &&
   disorder(piece) >= 0.3 &&
   !NAME_IN_CODE.test(piece) &&
-  LABEL.test(before.slice(-LABEL_LENGTH))
+  LABELS.some(({ least, label }) => piece.length >= least && label.test(before.slice(-LABEL_LENGTH)))
 
 /** How much of the line's beginning looks like the rest of a key. */
 function restLength(line: string): number {

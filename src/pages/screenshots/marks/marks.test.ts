@@ -29,6 +29,7 @@ test.each<[string, lines: string[], hidden: string[][]]>([
   ['a short one too', ['SMTP_PASSWORD=dve5 Lhtey6tp'], [['dve5 Lhtey6tp']]],
   ['the underscore of its name', ['ADMIN PASSWORD=Sommer2024!'], [['Sommer2024!']]],
   ['the sides of a colon', ['connect postgres: //app: ViQToaqZG2ej @db.local'], [[': //app: ViQToaqZG2ej @db.local']]],
+  ['a colon for nothing', ['вот токен Fh3kd92x и пароль kT7wq2Zd от базы'], [['Fh3kd92x', 'kT7wq2Zd']]],
   ['a whole key', ['Bearer 8рк!6Зсе!6ЭМКпуумпам2т76ум12'], [['8рк!6Зсе!6ЭМКпуумпам2т76ум12']]],
   [
     'the order of lines that a key was broken into',
@@ -54,7 +55,7 @@ test.each([
       'key GitHub, token OpenAI, getElementById(id)',
     ],
   ],
-  [['C:\\Users\\ann', 'ann@example.org']],
+  [['C:\\Users\\ann', 'ann@example.org', 'нужен токен OAuth2, ключ RS256']],
   [['routerKey: HostingFamilyDeps', 'const password = form.value', '--- PASS: TestLoginForm2', 'Пароль: фохооооо']],
 ])('%j holds no secret', (lines) => {
   expect(hidden(...lines).flat()).toEqual([])
@@ -72,6 +73,92 @@ test('a secret is covered where its letters stand, with a margin, and named to t
   expect(layers).toEqual([own, expect.objectContaining({ id: 'sec-0', x: 146, w: 158, y: 8, h: 24, auto: true })])
   expect(secrets).toEqual({ count: 1, what: 'URL с паролем' })
   expect(shownText(ocr.blocks[0]!, [])).toBe('пароль к базе  •••••')
+})
+
+/** Lines as the recogniser has told them: x, y, width, height, text. */
+type Told = [x: number, y: number, w: number, h: number, text: string]
+
+test.each<[string, Told[], hidden: string[]]>([
+  [
+    'beside its name, not the other settings',
+    [
+      [201, 19, 43, 12, 'admin'],
+      [20, 20, 49, 11, 'Логин:'],
+      [201, 49, 85, 15, 'Qwerty2024'],
+      [21, 50, 57, 14, 'Пароль:'],
+      [201, 79, 69, 12, 'shop2024'],
+      [21, 80, 39, 14, 'База:'],
+    ],
+    ['Qwerty2024'],
+  ],
+  [
+    'in the field below its name, which was read as an English word',
+    [
+      [20, 20, 44, 11, 'Логин'],
+      [33, 49, 64, 12, 'ivan2024'],
+      [21, 90, 53, 13, 'Naponb'],
+      [33, 119, 85, 15, 'Qwerty2024'],
+      [21, 164, 118, 15, 'Забыли пароль?'],
+      [61, 204, 43, 12, 'Войти'],
+    ],
+    ['Qwerty2024'],
+  ],
+  [
+    'in each row of a table',
+    [
+      [301, 19, 52, 14, 'Создан'],
+      [20, 20, 44, 11, 'Логин'],
+      [151, 20, 53, 13, 'Пароль'],
+      [21, 49, 64, 12, 'ivan2024'],
+      [151, 49, 85, 15, 'Qwerty2024'],
+      [301, 49, 79, 12, '12.05.2026'],
+      [21, 79, 69, 12, 'anna1990'],
+      [151, 79, 70, 12, 'Leto!2025'],
+      [301, 79, 79, 12, '13.05.2026'],
+    ],
+    ['Qwerty2024', 'Leto!2025'],
+  ],
+  ['behind its name without a colon', [[20, 20, 240, 15, 'Пароль Qwerty2024 Скопировать']], ['Qwerty2024']],
+  [
+    'nowhere in a form for signing in',
+    [
+      [61, 19, 152, 15, 'Вход в систему 2024'],
+      [21, 50, 43, 11, 'Почта'],
+      [33, 79, 127, 14, 'ivan2024@mail.ru'],
+      [21, 120, 53, 13, 'Пароль'],
+      [34, 153, 63, 5, 'eeeeccee'],
+      [21, 194, 118, 15, 'Забыли пароль?'],
+      [61, 234, 43, 12, 'Войти'],
+      [21, 269, 100, 15, 'Версия 2.14.1'],
+    ],
+    [],
+  ],
+  [
+    'nowhere in a list of what happened',
+    [
+      [21, 19, 130, 15, 'Неверный пароль'],
+      [201, 19, 64, 12, 'ivan2024'],
+      [21, 49, 119, 15, 'Пароль изменён'],
+      [201, 49, 69, 12, 'anna1990'],
+      [21, 109, 129, 15, 'Password changed'],
+      [201, 109, 69, 12, 'anna1990'],
+    ],
+    [],
+  ],
+  [
+    'nowhere in a terminal that has asked for it',
+    [
+      [21, 19, 28, 14, '$ su'],
+      [21, 37, 68, 12, 'Password:'],
+      [21, 55, 132, 14, 'root@srv1:/home#'],
+    ],
+    [],
+  ],
+])('a password is seen %s', (_, told, found) => {
+  const blocks = told.map(([x, y, w, h, text]) => ({ text, x, y, w, h }))
+  const { ocr, layers } = maskSecrets(answer(blocks), SEL, [])
+  expect(ocr.blocks.flatMap(({ secrets }) => secrets.map(({ value }) => value))).toEqual(found)
+  expect(layers).toHaveLength(found.length)
 })
 
 test('where the places of words are known, they are covered whole; all is measured in the selection', () => {
