@@ -41,6 +41,25 @@ test('Windows may answer a single line as no list', () => {
   expect(encodeCommand('т')).toBe('QgQ=')
 })
 
+test('Windows tells where each word stands, also the second of two that are the same', () => {
+  const word = (text: string, x: number) => ({ text, x, w: 30 })
+  const line = { text: 'код код W7', x: 5, y: 2, w: 130, h: 4 }
+  const read = (words: unknown) =>
+    parseWindowsOcrOutput(JSON.stringify({ ok: true, blocks: [{ ...line, words }] })).blocks
+  expect(read([word('код', 5), word('код', 45), word('W7', 105)])).toEqual([
+    {
+      ...line,
+      words: [
+        { start: 0, end: 3, x: 5, w: 30 },
+        { start: 4, end: 7, x: 45, w: 30 },
+        { start: 8, end: 10, x: 105, w: 30 },
+      ],
+    },
+  ])
+  expect(read(word('W7', 105))[0]!.words).toEqual([{ start: 8, end: 10, x: 105, w: 30 }])
+  expect(read([word('другое', 5)])).toEqual([line])
+})
+
 /** A row of the program's table, for a picture that was enlarged twice. */
 const word = (text: string, x: number, y: number, w: number, h = 20) =>
   ['5', '1', '1', '1', '1', '1', x * 2, y * 2, w * 2, h * 2, '90', text].join('\t')

@@ -39,7 +39,13 @@ try {
     $top = ($boxes | ForEach-Object { $_.Y } | Measure-Object -Minimum).Minimum
     $right = ($boxes | ForEach-Object { $_.X + $_.Width } | Measure-Object -Maximum).Maximum
     $bottom = ($boxes | ForEach-Object { $_.Y + $_.Height } | Measure-Object -Maximum).Maximum
-    [ordered]@{ text = $line.Text; x = [int]$left; y = [int]$top; w = [int]($right - $left); h = [int]($bottom - $top) }
+    $words = @($line.Words | ForEach-Object {
+      [ordered]@{ text = $_.Text; x = [int]$_.BoundingRect.X; w = [int]$_.BoundingRect.Width }
+    })
+    [ordered]@{
+      text = $line.Text; x = [int]$left; y = [int]$top; w = [int]($right - $left); h = [int]($bottom - $top)
+      words = $words
+    }
   })
   $answer = [ordered]@{ ok = $true; lang = $engine.RecognizerLanguage.LanguageTag; blocks = $blocks }
 } catch {
@@ -47,7 +53,7 @@ try {
   while ($cause.InnerException) { $cause = $cause.InnerException }
   $answer = [ordered]@{ ok = $false; error = $cause.Message }
 }
-ConvertTo-Json $answer -Compress -Depth 4
+ConvertTo-Json $answer -Compress -Depth 5
 exit 0
 `
 
