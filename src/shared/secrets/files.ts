@@ -1,4 +1,5 @@
 import { ACCESS_TOKEN, SECRET_PATTERNS } from './patterns.ts'
+import { WALLET_KEY } from './wallets.ts'
 
 // All names are in lower case.
 
@@ -224,11 +225,15 @@ const PUBLIC_KEY = new RegExp(
   'g',
 )
 
+/** The wallets of tests are made up, or those of manuals. */
+const TEST = /(?:^|\/)(?:_*tests?_*|specs?|fixtures|testdata|e2e)\/|[._](?:test|spec|t)\.\w+$/i
+
 /**
  * Keys and tokens that can't be anything else, for texts that nobody looks through: sources hold much that is similar. Windows'
  * own PowerShell writes a zero after each letter.
  */
 export function findKeys(text: string, path = ''): string[] {
   const plain = text.replaceAll('\0', '').replace(PUBLIC_KEY, '')
-  return [...KEYS, ...LOGINS, ...(namesServers(path) ? KEYS_OF_SERVERS : [])].flatMap((key) => plain.match(key) ?? [])
+  const ofPlace = [...(namesServers(path) ? KEYS_OF_SERVERS : []), ...(TEST.test(path) ? [] : [WALLET_KEY.re])]
+  return [...KEYS, ...LOGINS, ...ofPlace].flatMap((key) => plain.match(key) ?? [])
 }

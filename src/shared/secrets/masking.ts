@@ -1,5 +1,6 @@
 import { findPasswords } from './passwords.ts'
 import { ACCESS_TOKEN, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
+import { WALLET_KEY } from './wallets.ts'
 
 const DOT = '•'
 
@@ -51,7 +52,7 @@ export const matchesOf = ({ id, title, re }: Pick<SecretPattern, 'id' | 'title' 
 
 /** What is a secret by its form, whatever stands before it: also tokens that the table of `findSecrets` lacks. */
 export const findKnownForms = (text: string): SecretMatch[] =>
-  mergeMatches([...findSecrets(text), ...matchesOf(ACCESS_TOKEN, text)])
+  mergeMatches([...findSecrets(text), ...matchesOf(ACCESS_TOKEN, text), ...matchesOf(WALLET_KEY, text)])
 
 /** All that must not leave this computer. */
 export const findAllSecrets = (text: string): SecretMatch[] =>

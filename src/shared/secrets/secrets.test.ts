@@ -203,6 +203,58 @@ test.each([
   expect(findKeys(before + key + after)).toEqual([key])
 })
 
+const HEX = randomBytes(32).toString('hex')
+const PHRASE = 'river candy orbit lunar wagon tenant maple skirt cousin barrel zebra flock'
+const NUMBERS = [...randomBytes(64)].join(', ')
+
+test.each([
+  ['new ethers.Wallet("', `0x${HEX}`, '", provider)'],
+  ['url: `https://rpc.test/`,\n      accounts: ["', `0x${HEX}`, '"],'],
+  ["const PRIVATE_KEY = process.env.PRIVATE_KEY ?? '", `0x${HEX}`, "'"],
+  ['os.getenv("PRIVATE_KEY", "', HEX, '")'],
+  ['cast send --private-key ', HEX.toUpperCase(), ' 0x1'],
+  ['Keypair.fromSecretKey(bs58.decode("', `${x(80)}7Kq2mZ9`.replace(/x{6}/g, 'x4Rt8B'), '"))'],
+  ['Keypair.fromSecretKey(Uint8Array.from([', NUMBERS, ']))'],
+  ['[', NUMBERS, ']\n'],
+  ['const mnemonic = "', PHRASE, '"'],
+  ['mnemonicToWalletKey("', `${PHRASE} ${PHRASE}`, '".split(" "))'],
+  ["mnemonics = ['", PHRASE.replaceAll(' ', "', '"), "']"],
+])('the key or the recovery phrase of a wallet is hidden and kept out of commits: %s', (before, key, after) => {
+  expect(findKeys(before + key + after, 'scripts/test.js')).toEqual([key])
+  expect(maskSecrets(before + key + after)).toBe(before + '•'.repeat(12) + after)
+})
+
+test.each([
+  [
+    'the hash of a transaction',
+    `sign(privateKey, "0x${HEX}"); wallet.accounts: ["0x${HEX}"]; private_key_id: "${HEX}"`,
+  ],
+  ['an account of Hardhat', 'privateKey: "0xac0974bec39a17e36ba4a6b4d238ff944bacb478cbed5efcae784d7bf4f2ff80"'],
+  ['a made-up key', `new Wallet("0x${'0123456789abcdef'.repeat(4)}"); privateKey: "0x${'1'.repeat(64)}"`],
+  ['the phrase of Hardhat', `mnemonic: "${'test '.repeat(11)}junk"`],
+  ['a sentence', 'mnemonic: "write down your twelve secret words here and never show them anybody"'],
+  ['a list of all words', `mnemonicWords = ["${`${PHRASE} ${PHRASE} ${PHRASE}`.replaceAll(' ', '", "')}"]`],
+  [
+    'the commands of a processor',
+    'mnemonics = ["mov", "add", "sub", "mul", "div", "inc", "dec", "jmp", "cmp", "push", "pop", "call"]',
+  ],
+  ['a table', `[${[...Array(64).keys()]}]`],
+])('%s is not the key of a wallet', (_, text) => {
+  expect([findKeys(text), maskSecrets(text)]).toEqual([[], text])
+})
+
+test('the wallets of tests do not keep them out of commits', () => {
+  const paths = ['test/Shop.js', 'src/__tests__/pay.ts', 'src/pay.test.ts', 'pkg/pay_test.go']
+  expect(paths.flatMap((path) => findKeys(`new Wallet("0x${HEX}")`, path))).toEqual([])
+})
+
+test.each([`url:accounts:[${HEX} `, 'mnemonic="able ', 'secretKey=[123,'])(
+  'megabytes of "%s" do not hold up the search for wallets',
+  (piece) => {
+    expect(findKeys(`${piece.repeat(4_000_000 / piece.length)} PRIVATE_KEY=${HEX}`).at(-1)).toBe(HEX)
+  },
+)
+
 test('megabytes of beginnings of keys do not hold up the search', () => {
   const [, payload = ''] = keyOfSupabase('supabase', 'service_role').split('.')
   expect(findKeys(`-${payload}`.repeat(16_000_000 / payload.length))).toEqual([])
