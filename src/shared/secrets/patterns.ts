@@ -108,12 +108,22 @@ const TOKEN_FORMS = [
   /\d{8,10}:AA[\w-]{33}(?:\b|(?!\w))/,
   // Discord's begin with the bot's number in Base64, which no name in code looks like.
   /(?:[MNO][DTjz][AEIMQUYcgk][w-z\d]){5}[\w-]{3,6}\.[\w-]{6}\.[\w-]{27}[\w-]*/,
-  // OpenRouter's, DeepSeek's and Qwen's, but not those that somebody has made up, nor a built site's "sk-….js" in Slovak.
-  /(?<!-)sk-(?![\w-]{0,72}(?:12345|a1b2c3|abcdef|deadbeef|(?<same>\w)\k<same>{5}))(?:or-v1-[a-f\d]{32})?[a-f\d]{32}(?![\w-]|\.\w)/,
+  // OpenRouter's, VseGPT's, DeepSeek's and Qwen's, but not those that somebody has made up, nor a built site's "sk-….js" in Slovak.
+  /(?<!-)sk-(?![\w-]{0,72}(?:12345|a1b2c3|abcdef|deadbeef|(?<same>\w)\k<same>{5}))(?:or-v[1v]-[a-f\d]{32})?[a-f\d]{32}(?![\w-]|\.\w)/,
   // VK's, YooKassa's and T-Invest's.
   /vk1\.a\.(?=[\w-]{0,59}\d)[\w-]{60}[\w-]*/,
   /live_(?=[\w-]{0,42}\d)(?=[\w-]{0,42}[A-Z])[\w-]{43}(?![\w-])/,
   /t\.(?=(?:[A-Za-z_-]{0,85}\d){5})[\w-]{86}(?![\w-])/,
+  // Gemini's newer ones.
+  /AQ\.Ab8[\w-]{40}[\w-]*/,
+  // GigaChat's: two UUIDs with a ":" between them, in Base64, where each third sign of a text can be told.
+  /[MNOYZ][\w+/]{10}t[\w+/]{12}L[\w+/]{6}t[\w+/]{16}O[\w+/]{11}L[\w+/]{6}t[\w+/]{12}L[\w+/]{17}==/,
+  // Wildberries', which are signed by a key that has a date for its name.
+  /eyJhbGciOiJFUzI1NiIsImtpZCI6IjIwM\w{7}djEiLCJ0eXAiOiJKV1QifQ\.[\w-]{99,999}\.[\w-]{86}(?![\w-])/,
+  // Ozon's: a UUID as many others, but for those of manuals and made-up ones.
+  /(?=[a-f\d]{8}-)(?<=(?:[Cc]lient-I[Dd]\b[\s\S]{0,99}\b[Aa]pi-[Kk]ey|(?:OZON|[Oo]zon)\w{0,20}(?:KEY|[Kk]ey))["']?\s?(?:[:=,]|=>)\s?["']?)(?!0296d4f2|550e8400|[a-f\d-]{0,30}(?:12345|a1b2c3|abcdef))[a-f\d]{8}-[a-f\d]{4}-4[a-f\d]{3}-[89ab][a-f\d]{3}-[a-f\d]{12}/,
+  // Bitrix24's, in the address of a webhook.
+  /(?<=\/\/(?!your|xxx|example|(?:domain|portal|company|my)\.)[\w-]{1,63}\.bitrix24\.[a-z.]{2,6}\/rest\/\d{1,7}\/)(?=[a-z]{0,15}\d)(?![a-z\d]{0,12}(?:1234|abc|a1b2|xxx))[a-z\d]{16}(?![a-z\d])/,
   // Telethon's: whoever has it is signed in to the Telegram account. It begins with the number and the address of a server.
   /1[AB][\w-]{350}=/,
   // Supabase's for servers, by what it says of itself: that of the pages is public, and that for trials the same everywhere.

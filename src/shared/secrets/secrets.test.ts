@@ -160,12 +160,21 @@ const keyOfSupabase = (iss: string, role: string) => {
   return parts.map((part) => Buffer.from(part as string).toString('base64url')).join('.')
 }
 
+const keyOfWildberries = ['{"alg":"ES256","kid":"20260504v1","typ":"JWT"}', randomBytes(120), randomBytes(64)]
+  .map((part) => Buffer.from(part as string).toString('base64url'))
+  .join('.')
+const UUID = '7c0e93d1-52fb-4e86-9a3d-f1b860e7c429'
+
 test.each([
   ['OpenRouter', `sk-or-v1-${randomBytes(32).toString('hex')}`],
+  ['VseGPT', `sk-or-vv-${randomBytes(32).toString('hex')}`],
   ['DeepSeek', `sk-${randomBytes(16).toString('hex')}`],
   ['VK', `vk1.a.${randomBytes(160).toString('base64url')}`],
   ['YooKassa', `live_${randomBytes(32).toString('base64url')}`],
   ['T-Invest', `t.${randomBytes(64).toString('base64url')}`],
+  ['Gemini', `AQ.Ab8${randomBytes(36).toString('base64url')}`],
+  ['GigaChat', Buffer.from(`${UUID}:${UUID}`).toString('base64')],
+  ['Wildberries', keyOfWildberries],
   ['Telethon', sessionOfTelethon],
   ['Supabase', keyOfSupabase('supabase', 'service_role')],
 ])('a key of %s is hidden and kept out of commits where no name tells of it', (_, key) => {
@@ -179,6 +188,11 @@ test.each([
   ['one that an agent makes up for a test', 'sk-a1b2c3d4e5f6a7b8c9d0e1f2a3b4c5d6 sk-deadbeefcafebabedeadbeefcafebabe'],
   ['a file of a built site', `"sk.js": "sk-${randomBytes(16).toString('hex')}.js"`],
   ['a name in a style', `.task-${randomBytes(16).toString('hex')} {}`],
+  ["the number of a thing in one of Ozon's answers", `{ "Client-Id": "1024" }, offer: "${UUID}", ozonId = "${UUID}"`],
+  [
+    'the webhook of a manual',
+    'https://your-domain.bitrix24.ru/rest/1/k3v9x0q2mz7t5hwd/ //a.bitrix24.ru/rest/1/xxxxxxxxxxxxxxx1/',
+  ],
   ['a hash', `t.equal(live_hash, '${randomBytes(64).toString('hex')}')`],
   [
     'a long name',
@@ -201,6 +215,18 @@ test.each([
 ])('a key that opens a network or a cluster is hidden and kept out of commits: %s', (before, key, after) => {
   expect(maskSecrets(before + key + after)).toBe(before + '•'.repeat(12) + after)
   expect(findKeys(before + key + after)).toEqual([key])
+})
+
+test.each([
+  ['curl -H "Client-Id: 1024" -H "Api-Key: ', UUID, '"'],
+  ["headers = {'Client-Id': '1024', 'Api-Key': '", UUID, "'}"],
+  ['OZON_API_KEY = "', UUID, '"'],
+  ['axios.post("https://firma.bitrix24.ru/rest/1/', 'k3v9x0q2mz7t5hwd', '/crm.deal.list")'],
+])("a key to a shop or to a company's customers is kept out of commits: %s", (before, key, after) => {
+  expect(findKeys(before + key + after)).toEqual([key])
+  expect(maskSecrets(before + key + after)).not.toContain(key)
+  const madeUp = key === UUID ? 'a1b2c3d4-e5f6-4a7b-8c9d-0e1f2a3b4c5d' : 'abc123def456ghi7'
+  expect(findKeys(before + madeUp + after)).toEqual([])
 })
 
 const HEX = randomBytes(32).toString('hex')
