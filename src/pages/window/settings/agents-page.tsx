@@ -8,6 +8,7 @@ import {
   SettingToggle,
   useSettingsStore,
 } from '#pages/model/settings'
+import { accountsFor, useNetSnapshot } from '#pages/programs/network'
 import type { AppSettings } from '#shared/programs/settings'
 import { ClaudeConfigGroup } from './terminal/claude-config.tsx'
 
@@ -111,6 +112,7 @@ function PaneBehaviour() {
 function UsageLimits() {
   const { limitFallbackMode, agentStatusHooks } = useSettingsStore(({ settings }) => settings)
   const auto = limitFallbackMode === 'auto'
+  const hasAddedClaude = accountsFor(useNetSnapshot(), 'claude').some(({ builtin }) => !builtin)
   return (
     <Group title="Когда кончился лимит">
       <SettingPicker
@@ -122,6 +124,12 @@ function UsageLimits() {
         {auto && agentStatusHooks === false && (
           <Hint>
             Для Claude нужны статусы агентов (хуки): без них лимит виден только по экрану, и авторежим не включается.
+          </Hint>
+        )}
+        {auto && hasAddedClaude && (
+          <Hint>
+            В добавленный аккаунт Claude беседа сама не перейдёт: сколько в нём осталось, Anthropic не сообщает. Там
+            нужен ваш клик.
           </Hint>
         )}
       </SettingPicker>

@@ -10,8 +10,10 @@ import type { SettingsPageProps } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
+import type { NetSnapshot } from '#shared/programs/network'
 import { type AppSettings, defaults, type SettingsChange } from '#shared/programs/settings'
 import { AboutPage } from './about-page.tsx'
+import { AgentsPage } from './agents-page.tsx'
 import { QuickBarGroup } from './appearance/quick-bar-group.tsx'
 import { HotkeysPage } from './hotkeys/hotkeys-page.tsx'
 import { firstAgent } from './onboarding/use-first-project.ts'
@@ -197,6 +199,20 @@ test('buttons of the quick bar change places and go; an action of another versio
   expect(settings().quickBarItems).toEqual(['folder', 'add-claude', 'of-tomorrow'])
   await click('Убрать из панели')
   expect(settings().quickBarItems).toEqual(['add-claude', 'of-tomorrow'])
+})
+
+test('who lets conversations move by themselves reads that none does so to the Claude account he has added', async () => {
+  const accounts = [{ provider: 'claude', builtin: true }, { provider: 'codex' }]
+  const snapshot = (more: object[]) => ({ accounts: [...accounts, ...more] }) as unknown as NetSnapshot
+  const isTold = () => document.body.textContent.includes('В добавленный аккаунт Claude беседа сама не перейдёт')
+  const { emit } = fakeBridge({ netSnapshot: async () => snapshot([]), claudeConfigLoad: async () => config })
+  use({ limitFallbackMode: 'auto' })
+  await renderPage(<AgentsPage />)
+  expect(isTold()).toBe(false)
+  await act(async () => emit('onNetChanged', snapshot([{ provider: 'claude' }])))
+  expect(isTold()).toBe(true)
+  await act(async () => use({ limitFallbackMode: 'ask' }))
+  expect(isTold()).toBe(false)
 })
 
 const config = { exists: true, path: '/c.json', model: 'opus', permissionMode: '', effortLevel: '', theme: '' }

@@ -10,8 +10,11 @@ test.each<[Partial<LimitFallbackOffer>, string]>([
   [{ status: 'checking' }, ''],
   [{ mode: 'ask', ...free }, '\nМожно продолжить в другом аккаунте или CLI — откройте панель.'],
   [{ mode: 'ask' }, '\nНужно ваше решение — откройте панель.'],
-  [{ mode: 'ask', choice: 'wait', waitAt: RESET }, '\nПродолжу сам после сброса в 05.01 18:00.'],
-  [{ mode: 'auto', choice: 'codex', waitAt: RESET, ...free }, '\nПродолжу сам после сброса в 05.01 18:00.'],
+  [{ mode: 'ask', choice: 'wait', waitAt: RESET, ...free }, '\nПродолжу сам после сброса в 05.01 18:00.'],
+  [
+    { mode: 'auto', choice: 'claude:second', waitAt: RESET, ...free },
+    '\nПродолжу сам после сброса в 05.01 18:00. Можно и раньше, в другом аккаунте или CLI — откройте панель.',
+  ],
   [{ mode: 'auto', choice: 'codex', autoAt: 1, ...free }, '\nПродолжу сам в другом аккаунте или CLI.'],
   [{ mode: 'auto', ...free }, '\nНужно ваше решение — откройте панель.'],
 ])('%j is told as "%s"', (offer, text) => {

@@ -2,12 +2,14 @@ import { fmtWhen } from '#shared/base'
 import type { LimitFallbackOffer } from '#shared/programs/limits'
 
 /** What happens next, for a user who does not look at the pane. */
-function outlook({ mode, waitAt, autoAt, candidates, limit: { resetsAt = 0 } }: LimitFallbackOffer): string {
+function outlook({ mode, choice, waitAt, autoAt, candidates, limit: { resetsAt = 0 } }: LimitFallbackOffer): string {
   if (autoAt) return 'Продолжу сам в другом аккаунте или CLI.'
   const at = resetsAt > Date.now() ? ` в ${fmtWhen(resetsAt)}` : ''
-  if (waitAt) return `Продолжу сам после сброса${at}.`
-  const isFree = mode === 'ask' && candidates.some(({ status }) => status === 'ready')
-  return isFree
+  const isFree = candidates.some(({ status }) => status === 'ready')
+  // Nothing moves by itself to where it is unknown what is left, or where the work costs money.
+  const sooner = isFree && choice !== 'wait' ? ' Можно и раньше, в другом аккаунте или CLI — откройте панель.' : ''
+  if (waitAt) return `Продолжу сам после сброса${at}.${sooner}`
+  return mode === 'ask' && isFree
     ? 'Можно продолжить в другом аккаунте или CLI — откройте панель.'
     : 'Нужно ваше решение — откройте панель.'
 }
