@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -237,9 +237,9 @@ const site: HostedApp = {
   state: 'running',
   url: 'https://site.example.org',
   domains: [],
-  release: 'r1',
+  release: 'r21000101000000abcd',
   port: 3000,
-  updatedAt: Date.UTC(2100, 0) / 1_000,
+  updatedAt: 1,
   previous: null,
   addons: [],
   source: join(folder, 'site'),
@@ -303,11 +303,18 @@ test('an app of another folder is replaced only by consent, and what stayed behi
 })
 
 test('an app is not taken for that of a project which has come to its path later', async () => {
-  mkdirSync(join(folder, 'site'), { recursive: true })
-  const earlier = { ...machine, apps: [{ ...site, updatedAt: Date.UTC(2020, 0) / 1_000 }] }
-  const { use, confirm } = agent({ pickServer: async () => earlier })
-  await expect(use('hosting_deploy', { path: 'site' })).rejects.toThrow('не подтвердил')
-  expect(confirm.mock.lastCall![0].detail).toContain(`site опубликовано раньше, чем появилась папка ${folder}:`)
+  const home = join(folder, 'reused')
+  mkdirSync(home)
+  const earlier = { ...site, release: 'r20200101000000abcd', updatedAt: Date.now(), source: home }
+  const deploy = vi.fn(async () => ({ app: site, files: 1, bytes: 1 }))
+  const service = { deploy, pickServer: async () => ({ ...machine, apps: [earlier] }) }
+  const { use, confirm } = agent(service, false, home)
+  // As on a disk that keeps no time of creation.
+  utimesSync(home, 0, 0)
+  expect(await use('hosting_deploy')).toMatch(/^Опубликовано/)
+  utimesSync(home, 4e9, 4e9)
+  await expect(use('hosting_deploy')).rejects.toThrow('не подтвердил')
+  expect(confirm.mock.lastCall![0].detail).toContain(`site опубликовано раньше, чем появилась папка ${home}:`)
 })
 
 test.each<[when: string, runtime: ServerRuntime]>([

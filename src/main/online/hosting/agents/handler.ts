@@ -72,14 +72,17 @@ async function envFilesIn(folder: string): Promise<string[]> {
  * not that of the published one, which may be made anew with each build.
  */
 async function otherProject(
-  { name, source, updatedAt }: HostedApp,
+  { name, source, release }: HostedApp,
   own: string,
   home?: string,
 ): Promise<string | undefined> {
   if (source !== own) return nameTaken(name, source)
   const project = home && originOf(home)
   const made = project && (await stat(project).catch(() => undefined))
-  if (!made || made.birthtimeMs <= updatedAt * 1_000) return undefined
+  // Where a disk keeps no time of creation, that of the last change may stand in its place.
+  if (!made || made.birthtimeMs >= made.mtimeMs) return undefined
+  // Releases are named by their time. `updatedAt` would also be that of a restart.
+  if (release >= `r${made.birthtime.toISOString().replace(/\D/g, '')}`) return undefined
   return `Приложение ${name} опубликовано раньше, чем появилась папка ${project}: возможно, из другого проекта.`
 }
 
