@@ -13,7 +13,7 @@ test.each<[Partial<LimitFallbackOffer>, string]>([
   [{ mode: 'ask', choice: 'wait', waitAt: RESET, ...free }, '\nПродолжу сам после сброса в 05.01 18:00.'],
   [
     { mode: 'auto', choice: 'claude:second', waitAt: RESET, ...free },
-    '\nПродолжу сам после сброса в 05.01 18:00. Можно и раньше, в другом аккаунте или CLI — откройте панель.',
+    '\nПродолжу сам после сброса в 05.01 18:00. Можно и раньше — откройте панель.',
   ],
   [{ mode: 'auto', choice: 'codex', autoAt: 1, ...free }, '\nПродолжу сам в другом аккаунте или CLI.'],
   [{ mode: 'auto', ...free }, '\nНужно ваше решение — откройте панель.'],

@@ -7,7 +7,7 @@ function outlook({ mode, choice, waitAt, autoAt, candidates, limit: { resetsAt =
   const at = resetsAt > Date.now() ? ` в ${fmtWhen(resetsAt)}` : ''
   const isFree = candidates.some(({ status }) => status === 'ready')
   // Nothing moves by itself to where it is unknown what is left, or where the work costs money.
-  const sooner = isFree && choice !== 'wait' ? ' Можно и раньше, в другом аккаунте или CLI — откройте панель.' : ''
+  const sooner = isFree && choice !== 'wait' ? ' Можно и раньше — откройте панель.' : ''
   if (waitAt) return `Продолжу сам после сброса${at}.${sooner}`
   return mode === 'ask' && isFree
     ? 'Можно продолжить в другом аккаунте или CLI — откройте панель.'
