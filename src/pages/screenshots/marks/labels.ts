@@ -16,6 +16,9 @@ const DISTINCT = /\d|\p{L}[!@#$%^*]+\p{L}/u
 /** Mail addresses, a shell's prompt, files and hosts. */
 const NO_VALUE = /^[\w.+-]+@[\w-]+[.:]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,6}$/i
 
+/** Of a column in a database: below its name are those of the others. */
+const TYPE_OF_COLUMN = /^(?:n?(?:var)?char|text|string|bytea)/i
+
 // In heights of the label.
 /** How far from it the next column may begin. */
 const BESIDE = 20
@@ -75,7 +78,8 @@ export function labelledPasswords(blocks: readonly OcrBlock[]): SecretMatch[][] 
       if (password) found[blocks.indexOf(block)]!.push(password)
       return password !== undefined
     }
-    if (note(beside(label, blocks))) continue
+    const next = beside(label, blocks)
+    if (note(next) || (next && TYPE_OF_COLUMN.test(next.text))) continue
     // A table has one in each row.
     let last = below(label, blocks)
     while (note(last)) last = below(last!, blocks)

@@ -146,6 +146,17 @@ test.each<[string, Told[], hidden: string[]]>([
     [],
   ],
   [
+    'nowhere in the structure of a database',
+    [
+      [21, 19, 68, 12, 'password'],
+      [201, 19, 90, 14, 'varchar(255)'],
+      [21, 49, 66, 12, 'address1'],
+      [201, 49, 90, 14, 'varchar(255)'],
+      [21, 79, 66, 12, 'address2'],
+    ],
+    [],
+  ],
+  [
     'nowhere in a terminal that has asked for it',
     [
       [21, 19, 28, 14, '$ su'],
