@@ -226,7 +226,8 @@ const PUBLIC_KEY = new RegExp(
 )
 
 /** The wallets of tests are made up, or those of manuals. */
-const TEST = /(?:^|\/)(?:_*tests?_*|specs?|fixtures|testdata|e2e)\/|[._](?:test|spec|t)\.\w+$/i
+const TEST =
+  /(?:^|\/)(?:_*(?:tests?|fixtures|mocks)_*|specs?|testdata|e2e)\/|(?:^|\/)test_\w+\.py$|[._](?:test|spec|t)\.\w+$/i
 
 /**
  * Keys and tokens that can't be anything else, for texts that nobody looks through: sources hold much that is similar. Windows'

@@ -243,6 +243,7 @@ test.each([
   ['Keypair.fromSecretKey(Uint8Array.from([', NUMBERS, ']))'],
   ['[', NUMBERS, ']\n'],
   ['const mnemonic = "', PHRASE, '"'],
+  ['Seed phrase: ', PHRASE, '\n'],
   ['mnemonicToWalletKey("', `${PHRASE} ${PHRASE}`, '".split(" "))'],
   ["mnemonics = ['", PHRASE.replaceAll(' ', "', '"), "']"],
 ])('the key or the recovery phrase of a wallet is hidden and kept out of commits: %s', (before, key, after) => {
@@ -256,9 +257,16 @@ test.each([
     `sign(privateKey, "0x${HEX}"); wallet.accounts: ["0x${HEX}"]; private_key_id: "${HEX}"`,
   ],
   ['an account of Hardhat', 'privateKey: "0xac0974bec39a17e36ba4a6b4d238ff944bacb478cbed5efcae784d7bf4f2ff80"'],
-  ['a made-up key', `new Wallet("0x${'0123456789abcdef'.repeat(4)}"); privateKey: "0x${'1'.repeat(64)}"`],
+  [
+    'a made-up key',
+    `new Wallet("0x${'0123456789abcdef'.repeat(4)}"); privateKey: "0x${'1'.repeat(64)}"; privateKey: "${'c0de'.repeat(16)}"`,
+  ],
   ['the phrase of Hardhat', `mnemonic: "${'test '.repeat(11)}junk"`],
   ['a sentence', 'mnemonic: "write down your twelve secret words here and never show them anybody"'],
+  [
+    'a text of a wallet',
+    '{ "recoveryPhrase": "Please write down these twelve secret words now before closing this window" }',
+  ],
   ['a list of all words', `mnemonicWords = ["${`${PHRASE} ${PHRASE} ${PHRASE}`.replaceAll(' ', '", "')}"]`],
   [
     'the commands of a processor',
@@ -270,7 +278,14 @@ test.each([
 })
 
 test('the wallets of tests do not keep them out of commits', () => {
-  const paths = ['test/Shop.js', 'src/__tests__/pay.ts', 'src/pay.test.ts', 'pkg/pay_test.go']
+  const paths = [
+    'test/Shop.js',
+    'src/__tests__/pay.ts',
+    'src/pay.test.ts',
+    'pkg/pay_test.go',
+    'bot/test_pay.py',
+    'src/__mocks__/pay.ts',
+  ]
   expect(paths.flatMap((path) => findKeys(`new Wallet("0x${HEX}")`, path))).toEqual([])
 })
 

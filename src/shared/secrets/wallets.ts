@@ -7,7 +7,7 @@ const TRIAL_KEY = [
   'f214f2b2|701b615b|a267530f|47c99abe|c526ee95|8166f546|ea6c44ac|689af8ef|de9be858|df57089f',
   '4f3edf98|6cbed15c|6370fd03|646f1ce2|add53f9a|395df67f|e485d098|a453611d|829e924f|b0057716',
   '7726827c|4c0883a6|348ce564|b25c7db3|8da4ef21',
-  String.raw`\w{0,80}(?:12345|a1b2c3|abcdef|deadbeef|(?<digit>\w)\k<digit>{5})`,
+  String.raw`\w{0,80}(?:12345|a1b2c3|abcdef|deadbeef|(?<part>\w{1,4}?)\k<part>{5})`,
 ].join('|')
 
 const NAME_OF_KEY = 'private_?key'
@@ -27,13 +27,15 @@ const KEY = String.raw`(?=(?:0x)?[a-f\d]{64}\b|[1-9a-z]{87,88}\b)(?!(?:0x)?(?:${
 const WORD = '[a-z]{3,8}'
 /** In one text or as a list. */
 const BETWEEN = String.raw`(?: |["'],\s{0,9}["'])`
-/** Those of Hardhat, Ganache, Truffle and manuals. The single words are in no phrase, but in sentences and lists of an assembler. */
+/** They are in no phrase, but in sentences and in lists of an assembler. */
+const OTHER_WORDS = 'and|for|the|with|your|from|these|words|are|not|mov|sub|xor'
+/** Those of Hardhat, Ganache, Truffle and manuals. */
 const TRIAL_PHRASE = [
-  `(?:[a-z]{1,8}${BETWEEN}){0,21}(?:(?<word>${WORD}) \\k<word> \\k<word>|and|for|the|with|your|mov|sub|xor)\\b`,
+  `(?:[a-z]{1,8}${BETWEEN}){0,21}(?:(?<word>${WORD}) \\k<word> \\k<word>|${OTHER_WORDS})\\b`,
   'myth like bonus|candy maple cake|legal winner thank|letter advice cage|announce room limb',
 ].join('|')
 const BEFORE_PHRASE = [
-  String.raw`(?:mnemonic|(?:seed|recovery)_?phrase|fromPhrase)\w{0,20}`,
+  String.raw`(?:mnemonic|(?:seed|recovery)[_ -]?phrase|fromPhrase)\w{0,20}`,
   String.raw`["']?${TYPE} ?[:=(]\s{0,20}(?:\[\s{0,9})?["'\x60]?`,
 ].join('')
 /** Of 12 words or 24. A list that goes on is one of all words. */
