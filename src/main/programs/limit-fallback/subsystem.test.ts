@@ -137,7 +137,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     storeEnv,
   }
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
-  const rows = () => ['❯ ', '  Continuing automatically at 5pm · esc to cancel']
+  const rows = vi.fn(() => ['❯ ', '  Continuing automatically at 5pm · esc to cancel'])
   const [press, notePane, draft] = [vi.fn(), vi.fn(), { begun: false }]
   const noteRefusal = vi.fn(() => true)
   const harness = createEvents<Record<string, unknown[]>>('harness')
@@ -174,7 +174,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     await tellAnew()
     await settled(() => expect(offer()?.status).toBe('ready'))
   }
-  const seen = { press, notePane, noteRefusal, attention, isWaiting, offer }
+  const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, offer }
   return { ...seen, agentSessionId, terminals, draft, requests, tellAnew, toldAnew }
 }
 
@@ -258,5 +258,29 @@ test.each([
   requests['limits:fallbackWait']('p', `${offer()?.id}`)
   expect(isWaiting('p')).toBe(true)
   restart(1)
+  expect(isWaiting('p')).toBe(false)
+})
+
+test.each([
+  ['shown', () => {}],
+  ['closed', (dismiss: () => void) => dismiss()],
+])('Escape ends the wait, whose offer is %s, only where the program says that it ends its own', async (_, see) => {
+  const { rows, press, draft, terminals, requests, isWaiting, offer, toldAnew } = createCodexPane('ask')
+  await toldAnew()
+  see(() => requests['limits:fallbackDismiss']('p', `${offer()?.id}`))
+  const waitsAfter = (key: string) => {
+    terminals.emit('input', 'p', key)
+    return isWaiting('p')
+  }
+  rows.mockReturnValueOnce(['❯ ', '  ? for shortcuts'])
+  expect(waitsAfter('\x1b')).toBe(true)
+  draft.begun = true
+  expect(waitsAfter('\x1b')).toBe(true)
+  draft.begun = false
+  expect(waitsAfter('\x1b[A')).toBe(true)
+  expect(waitsAfter('\x1b')).toBe(false)
+  // The program has that key already.
+  expect([press.mock.calls, offer()?.waitAt]).toEqual([[], undefined])
+  await requests['limits:fallbackRefresh']('p', `${offer()?.id}`)
   expect(isWaiting('p')).toBe(false)
 })

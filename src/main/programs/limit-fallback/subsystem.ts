@@ -106,9 +106,13 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     if (!use || limits.noteRefusal(use, notice)) fallback.report(paneId, notice)
   }
 
-  /** Claude Code waits for the reset too, whatever becomes of our own wait. */
+  /** Claude Code waits for the reset too, and Escape ends that. */
+  const waitsItself = (paneId: string) =>
+    terminals.has(paneId) && awaitsReset(rows(paneId)) && harness.statusOf(paneId) !== 'working'
+
+  /** Claude Code would go on, whatever becomes of our own wait. */
   function stopOwnWait(paneId: string): string | undefined {
-    if (!terminals.has(paneId) || !awaitsReset(rows(paneId)) || harness.statusOf(paneId) === 'working') return undefined
+    if (!waitsItself(paneId)) return undefined
     // There Escape would mean the text in its line.
     if (harness.prompts.hasDraft(paneId)) return GOES_ON_ITSELF
     void paneHands.press(paneId, ESCAPE)
@@ -283,6 +287,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     fallback.report(paneId, { kind: 'unknown', source: 'hook', ...(text && { text: text.slice(0, 300) }) }),
   )
   terminals.on('input', (paneId, data) => {
+    // The user ends the program's own wait, and ours must not have it go on all the same.
+    if (data === ESCAPE && waitsItself(paneId) && !harness.prompts.hasDraft(paneId)) fallback.declineWait(paneId)
     // An answer to the shell says nothing about the program that starts after it.
     if (!sendsLine(data) || harness.prompts.asksBeforeLaunch(paneId)) return
     // The user answers a question on the way to the continuation.

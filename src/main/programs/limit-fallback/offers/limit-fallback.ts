@@ -271,11 +271,16 @@ export class LimitFallbackService {
   }
 
   cancelWait(paneId: string, id: string): void {
-    const open = this.shown(paneId, id)
-    if (open?.offer.waitAt === undefined) return
+    if (this.shown(paneId, id)?.offer.waitAt !== undefined) this.declineWait(paneId, this.deps.stopOwnWait(paneId))
+  }
+
+  /** The pane is not to go on by itself, also when its offer was closed or has not been planned yet. */
+  declineWait(paneId: string, error?: string): void {
     this.deps.disarm(paneId)
+    const open = this.offers.get(paneId)
+    if (!open) return
     this.stopCountdown(open)
-    Object.assign(open.offer, { waitAt: undefined, mode: 'ask', error: this.deps.stopOwnWait(paneId) })
+    Object.assign(open.offer, { waitAt: undefined, mode: 'ask', error })
     open.declined = true
     this.remember(open)
     this.tell()
