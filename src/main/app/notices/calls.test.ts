@@ -570,8 +570,10 @@ test('a task that waits for the VPN calls the user, and takes that back when it 
   await become({ status: 'running' })
   await become({ status: 'queued', waits: true })
   expect(user.cards()).toEqual([])
+  user.attention.attentionPush({ kind: 'chat', refId: 'c', title: 'Вход', text: 'Нужен VPN.', reason: 'error' })
   await become({ status: 'queued', waits: true, error: 'Нужен VPN.' })
   expect(user.cards()).toMatchObject([{ text: message, reason: 'error', target: { id: 'c' } }])
+  expect(user.attention.attentionList()).toHaveLength(1)
   const events = [{ seq: 2, at: 1, type: 'queued' as const, message: 'Копируются пакеты' }]
   await become({ status: 'queued', waits: true, error: 'Нужен VPN.', events })
   // The next try is in vain, too.

@@ -54,8 +54,10 @@ export function callForTasks({ clock, sources, calls, attention }: TaskCallsDeps
   const settling = new Map<string, { cancel(): void }>()
 
   /** What its agent has said is on the list already; why the task doesn't go on may not be. */
-  function list({ chatId: refId = '', title }: TaskRecord, text: string) {
-    const isListed = attention.attentionList().some((item) => !item.seen && item.refId === refId && item.text === text)
+  function list({ chatId: refId = '', title, error }: TaskRecord, text: string) {
+    const isListed = attention
+      .attentionList()
+      .some((item) => !item.seen && item.refId === refId && [text, error].includes(item.text))
     if (refId && !isListed) attention.attentionPush({ kind: 'chat', refId, title, text, reason: 'error' })
   }
 

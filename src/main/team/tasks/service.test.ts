@@ -663,21 +663,25 @@ test('of two projects whose tasks start at once, one waits for the only place, a
   expect(asked).toHaveLength(1)
 })
 
-test('a task that has met a usage limit goes on after its reset', async () => {
+test.each([
+  ['a minute', 60_000, undefined],
+  ['hours', 3 * 3_600_000, 'Лимит исчерпан.'],
+])('a task that has met a usage limit for %s goes on after its reset', async (_, ms, told) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const project = taskProject()
-  const failure = { kind: 'limit', resetsAt: Date.now() + 60_000 }
+  const failure = { kind: 'limit', resetsAt: Date.now() + ms }
   let turns = 0
   const { service, until, reaches } = taskService(project, () =>
     ++turns === 1 ? { status: 'error', error: 'Лимит исчерпан.', failure } : undefined,
   )
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
-  expect(messages(await until(id, ({ waits }) => waits === true)).at(-1)).toBe(
-    'Лимит исчерпан. Задача продолжится сама.',
-  )
-  await vi.advanceTimersByTimeAsync(60_000)
+  const waiting = await until(id, ({ waits }) => waits === true)
+  expect(messages(waiting).at(-1)).toBe('Лимит исчерпан. Задача продолжится сама.')
+  // For this the user is called.
+  expect(waiting.error).toBe(told)
+  await vi.advanceTimersByTimeAsync(ms)
   expect(turns).toBe(1)
   await vi.advanceTimersByTimeAsync(62_000)
   await reaches(id, 'done')

@@ -30,6 +30,8 @@ const LOOK_FOR_PLACE_MS = 2000
 const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region']
 /** After as many vain tries the user hears that the VPN is away: most connect anew by themselves, others want a password. */
 const VPN_TRIES = 2
+/** Of a usage limit that lasts longer he hears: another agent could do the work meanwhile. */
+const LONG_LIMIT_MS = 3_600_000
 /** By this entry of the journal a task is known that has only to be checked. */
 export const TURN_ENDED = 'Агент завершил ход; результат ещё не принят'
 
@@ -264,7 +266,8 @@ export class TaskTurns {
     if (!next) return record
     const { from, outages } = next
     const message = `${error.replace(/\.$/, '')}. ${GOES_ON}`
-    const needsUser = kind === 'region' && outages === VPN_TRIES
+    const isLong = kind === 'limit' && from - Date.now() > LONG_LIMIT_MS
+    const needsUser = isLong || (kind === 'region' && outages === VPN_TRIES)
     return this.wait({ ...record, outages }, message, from, needsUser ? error : undefined)
   }
 
