@@ -666,3 +666,15 @@ test.each([
   // Other agents may send a line in one piece.
   expect(prompts.entersTurn('p', text)).toBe(turn)
 })
+
+test('a prompt that its program does not put aside, but sends with the next Enter, is not kept', () => {
+  Object.assign(screen, { input: 'draft', typedLines: 'почини вход' })
+  prompts.notePutAside('p')
+  prompts.noteTyped('p', '\x13')
+  prompts.noteTyped('p', '\r')
+  Object.assign(screen, { input: 'free', typedLines: '' })
+  // A slow program may still say that it has put it aside.
+  expect(prompts.promptAside('p')).toBe('почини вход')
+  vi.advanceTimersByTime(5000)
+  expect(prompts.promptAside('p')).toBe('')
+})

@@ -208,8 +208,8 @@ export class PromptDelivery {
   private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, BegunLine>()
-  /** by pane: the prompt that the human has put aside, how its box showed it, and whether the program has said so */
-  private readonly aside = new Map<string, { text: string; shown: string; isTold: boolean }>()
+  /** by pane: the prompt that the human has put aside, how its box showed it, when, and whether the program has said so */
+  private readonly aside = new Map<string, { text: string; shown: string; at: number; isTold: boolean }>()
   /** panes with a line that the human has not only typed */
   private readonly edited = new Set<string>()
   /** panes whose question gets what the human types */
@@ -343,7 +343,8 @@ export class PromptDelivery {
   notePutAside(paneId: string): void {
     const text = this.begunText(paneId)
     if (!text) return
-    this.aside.set(paneId, { text, shown: this.probe.typedLines(paneId) || text, isTold: false })
+    const shown = this.probe.typedLines(paneId) || text
+    this.aside.set(paneId, { text, shown, at: this.clock.now(), isTold: false })
     this.drafts.delete(paneId)
   }
 
@@ -353,9 +354,11 @@ export class PromptDelivery {
     if (!aside) return ''
     const isHeld = this.probe.holdsPrompt(paneId)
     aside.isTold ||= isHeld
+    // A program that knows the key has said so by then. Any other has left the prompt in its box.
+    const isDrawn = aside.isTold || this.clock.now() - aside.at >= TAKEN_CEILING_MS
     const state = this.inputState(paneId)
     const isInBox = !isHeld && state === 'draft' && this.probe.typedLines(paneId).startsWith(aside.shown)
-    if (aside.isTold && !isHeld && (isInBox || state === 'free')) {
+    if (isDrawn && !isHeld && (isInBox || state === 'free')) {
       this.aside.delete(paneId)
       if (isInBox && !this.drafts.has(paneId)) {
         this.drafts.set(paneId, { draft: aside.text, submitted: [] })
