@@ -68,6 +68,9 @@ test.each([
   [`${'a'.repeat(31)}-b`, 'a'.repeat(31)],
   ['Щука_Ёж', 'schuka-ezh'],
   ['Мой ёж'.normalize('NFD'), 'moy-ezh'],
+  ['C:\\Проекты\\Лавка', 'lavka'],
+  ['/home/u/.yeltocode/threads/3f2504e0-4f89-41d3-9a0c-0305e82c3301/files', '3f2504e0'],
+  ['/home/u/.yeltocode/agents/ag-9b1deb4d/home', 'ag-9b1deb4d'],
 ])('a folder "%s" becomes the app %s', (name, app) => expect(hostingAppName(name)).toBe(app))
 
 test('the application makes its key once, and never replaces a damaged one', async () => {

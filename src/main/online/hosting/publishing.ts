@@ -1,6 +1,6 @@
 import { lookup } from 'node:dns/promises'
 import { realpath } from 'node:fs/promises'
-import { basename, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { originOf } from '#main/base/git'
 import { privateAddress } from '#main/base/http'
@@ -317,7 +317,7 @@ export function createPublishing(deps: PublishingDeps) {
       const server = await servers.server(request.serverId)
       targetOf(server)
       if (!request.root) throw new HostError('NO_PROJECT', 'Выберите папку проекта')
-      const name = request.name ? request.name.toLowerCase() : hostingAppName(basename(resolve(request.root)))
+      const name = request.name ? request.name.toLowerCase() : hostingAppName(resolve(request.root))
       if (!HOSTING_APP_NAME.test(name)) {
         throw new HostError('INVALID_NAME', 'Имя приложения: латиница, цифры и дефис, до 32 символов')
       }

@@ -1,5 +1,4 @@
 import { useCallback, useState } from 'react'
-import { baseName } from '#pages/kit/format'
 import { pickFolder } from '#pages/kit/system'
 import {
   Button,
@@ -88,7 +87,7 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
   // Also what stood there without a choice: another server never takes its place unseen.
   if (!chosen && servers[0]) setChosen(servers[0].id)
   const server = servers.find(({ id }) => id === chosen)
-  const name = typed ?? knownAppName(hostingAppName(baseName(folder)), source, server?.apps ?? [])
+  const name = typed ?? knownAppName(hostingAppName(folder), source, server?.apps ?? [])
   const isNamed = HOSTING_APP_NAME.test(name)
   const publishedOn = ({ apps }: HostingServer) => apps.find((app) => app.source === source)
   const isNew = server && !publishedOn(server)

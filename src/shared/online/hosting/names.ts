@@ -14,8 +14,12 @@ const LATIN: Readonly<Record<string, string>> = Object.fromEntries(
     .map((pair) => pair.split(' ')),
 )
 
-/** An app's name from that of a folder; on a Mac its "й" is two characters. */
-export function hostingAppName(folder: string): string {
+/** Where a thread without a project works, or a teammate: these folders are all called alike, and only the id differs. */
+const OWN_FOLDER = /[\\/](?:threads|agents)[\\/]((?:ag-)?[\da-f]{8})[\da-f-]*[\\/](?:files|home)$/
+
+/** An app's name from the path of its folder; on a Mac the folder's "й" is two characters. */
+export function hostingAppName(path: string): string {
+  const folder = OWN_FOLDER.exec(path)?.[1] ?? path.split(/[\\/]/).findLast(Boolean) ?? ''
   const latin = [...folder.normalize('NFC').toLowerCase()].map((letter) => LATIN[letter] ?? letter).join('')
   const name = latin.replace(/[^a-z\d]+/g, '-').replace(/^-+|-+$/g, '')
   return name.slice(0, 32).replace(/-+$/, '') || 'app'

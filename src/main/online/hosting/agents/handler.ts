@@ -1,5 +1,5 @@
 import { readdir, realpath, stat } from 'node:fs/promises'
-import { basename, isAbsolute, resolve } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { originOf } from '#main/base/git'
 import type { ToolCaller } from '#main/base/rpc'
 import { asWritten, isRecord, numberOnly } from '#shared/base'
@@ -140,8 +140,7 @@ const deploy: HostingTool = async ({ args, caller, signal, service, tasks, agent
   const isOutside = Boolean(path) && !(home && [home, originOf(home)].some((own) => isInside(own, folder)))
   const named = optText(args, 'name', 64)
   const source = await sourceOf(folder)
-  const app =
-    named?.toLowerCase() ?? knownAppName(hostingAppName(basename(originOf(resolve(given)))), source, server.apps)
+  const app = named?.toLowerCase() ?? knownAppName(hostingAppName(originOf(resolve(given))), source, server.apps)
   const syncEnv = args.syncEnv !== false
   const served = server.apps.find(({ name }) => name === app)
   const other = served && (await otherProject(served, source, isOutside ? undefined : home))
