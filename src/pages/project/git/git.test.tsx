@@ -168,6 +168,24 @@ test('what the user confirms is done to what he saw when he was asked', async ()
   expect(gitAction).toHaveBeenLastCalledWith({ root, revision: 'r', branch: 'main', action: { kind: 'push' } })
 })
 
+test.each<[ChangedFile['status'], boolean, boolean]>([
+  ['untracked', false, true],
+  ['added', false, true],
+  ['added', true, false],
+  ['modified', false, false],
+])(
+  'whoever takes back a file that is %s (staged: %s) is told whether it will be deleted',
+  async (status, staged, told) => {
+    const files: ChangedFile[] = [{ path: 'a', status, staged, unstaged: true }]
+    const gitDiff = async () => record('text')
+    fakeBridge({ gitAction: vi.fn(), gitDiff, gitStatus: async () => snapshot({ files }) })
+    await renderPage(<ChangesView root={root} onClose={() => {}} />)
+    await act(async () => useChanges.getState().select(root, 'a'))
+    await press('Отменить файл…')
+    expect(screen.getByText(/^Отменить изменения a\?/).textContent?.includes('файл будет удалён')).toBe(told)
+  },
+)
+
 test('a conflict whose marks are still in the file counts as resolved only after a question', async () => {
   const files: ChangedFile[] = [{ path: 'a', status: 'conflict', staged: false, unstaged: true }]
   const gitAction = vi.fn(async () => ({ ok: true }))

@@ -75,8 +75,15 @@ function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined
   return files.every(ownRepository) ? 'Изменений для коммита нет' : 'Сначала выберите файл и добавьте его в индекс'
 }
 
-function questionFor(action: GitAction, { branch, upstream }: GitStatusSnapshot): string {
-  if (action.kind === 'discard') return `Отменить изменения ${action.path}? Резервная копия останется в Git-каталоге.`
+/** The index has no version to which it could go back: neither of a new file nor of one that `git add -N` has announced. */
+const isOnlyOnDisk = ({ status, staged }: ChangedFile) => status === 'untracked' || (status === 'added' && !staged)
+
+function questionFor(action: GitAction, { branch, upstream, files }: GitStatusSnapshot): string {
+  if (action.kind === 'discard') {
+    const isDeleted = files.some((file) => file.path === action.path && isOnlyOnDisk(file))
+    const end = isDeleted ? ' Сам файл будет удалён из папки.' : ''
+    return `Отменить изменения ${action.path}? Резервная копия останется в Git-каталоге.${end}`
+  }
   if (action.kind === 'revert') return 'Создать новый коммит, отменяющий выбранный? История не переписывается.'
   if (action.kind === 'stage') {
     return `В файле ${action.paths[0]} остались метки конфликта <<<<<<<, и они попадут в коммит. Добавить его в индекс таким?`
