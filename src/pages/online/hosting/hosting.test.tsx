@@ -213,6 +213,22 @@ test('a payment is awaited for the user who has ordered, and not for the next on
   expect([await openAs(), await openAs('anna'), await openAs('boris')]).toEqual([true, true, false])
 })
 
+test('who rents a server is told before and after the order that only the balance keeps it', async () => {
+  const told = () => screen.queryAllByText(/^Продлевается сервер только с баланса облака/).length
+  await open([machine], { hostingPlans: async () => [plan] })
+  expect(told()).toBe(0)
+  await press('Заказать сервер')
+  expect(told()).toBe(1)
+  await renderPage(null)
+  const of = (status: string, more: Partial<RentedServer> = {}): HostingServer => ({
+    ...rented(status),
+    id: `cloud:${status}`,
+    cloud: { ...RENTED, ...more },
+  })
+  await open([of('pending'), of('active'), of('closing'), { ...of('active', { autoRenew: false }), id: 'cloud:ends' }])
+  expect(told()).toBe(2)
+})
+
 test('who rents a server that the cloud has suspended can pay for it', async () => {
   const payment = { kind: 'payment', paymentId: 'x', amount: 70_000, confirmationUrl: '', sandbox: false }
   const hostingTopUp = vi.fn(async () => payment)

@@ -1,6 +1,12 @@
 import { useEffect, useState } from 'react'
 import { Button, Field, Notice, Picker, Progress, TextInput, useTellWhenGone } from '#pages/kit/ui'
-import { type BillingMode, type HostingPlan, hostingLocationName, priceAt } from '#shared/online/hosting'
+import {
+  type BillingMode,
+  type HostingPlan,
+  hostingLocationName,
+  priceAt,
+  RENEWED_FROM_BALANCE,
+} from '#shared/online/hosting'
 import { errText, gigabytes, rub } from './format.ts'
 import { Failure } from './parts.tsx'
 import { PaymentView } from './payment-view.tsx'
@@ -128,6 +134,7 @@ export function OrderPanel({ salesOpen, sandbox, payment, setPayment, onDone }: 
               <TextInput label="Имя сервера" value={hostname} onChange={(text) => setHostname(text.toLowerCase())} />
             </Field>
           </div>
+          {!sandbox && <p className="ui-hint">{RENEWED_FROM_BALANCE}</p>}
           <footer>
             <p className="ui-hint">
               Ключ приложения добавится на сервер сам.{' '}

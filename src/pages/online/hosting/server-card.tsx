@@ -5,6 +5,7 @@ import {
   hostingLocationName,
   KEY_REFUSED,
   NO_ANSWER,
+  RENEWED_FROM_BALANCE,
   RENTED_REFUSED,
   type RentedServerAction,
 } from '#shared/online/hosting'
@@ -133,6 +134,9 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
         </div>
       </header>
       <Failure>{isSuspended && whySuspended(server)}</Failure>
+      {cloud?.autoRenew && !simulated && ['pending', 'active'].includes(status) && (
+        <p className="ui-hint">{RENEWED_FROM_BALANCE}</p>
+      )}
       {/* A new server lets nobody in until it has started. */}
       <Failure>{isAway && !isPreparing && runtime.error}</Failure>
       {isRunning && job.kind === 'deploy' && job.by && (

@@ -372,7 +372,7 @@ test('a server that is bought but not ready yet is no failed order', async () =>
   }
   const made: HostingServer = { ...machine, id: 'cloud:9', source: 'cloud', name: 'shop', status: 'active' }
   const cloud = { state: 'ok', salesOpen: true } as const
-  const { use } = agent(
+  const { use, confirm } = agent(
     {
       snapshot: async () => ({ cloud, servers: [made], publicKey: null, sshAvailable: true, jobs: [] }),
       money: { plans: async () => [plan], order: async () => ({ kind: 'order', serviceId: '9' }) } as never,
@@ -382,6 +382,7 @@ test('a server that is bought but not ready yet is no failed order', async () =>
   )
   const told = await use('hosting_order', { plan: 'p1', location: 'de', hostname: 'shop' })
   expect(told).toMatch(/^Сервер «shop» заказан и выдан .*: Сервер не отвечает по SSH\nВторой не заказывай/)
+  expect(confirm.mock.lastCall![0].detail).toContain('Продлевается сервер только с баланса облака')
 })
 
 test('an order whose answer was lost is repeated under its own name', async () => {

@@ -8,6 +8,7 @@ import {
   hostingLocationName,
   keyCommand,
   priceAt,
+  RENEWED_FROM_BALANCE,
   SERVERS_HIDDEN,
 } from '#shared/online/hosting'
 import { CloudError } from '../errors.ts'
@@ -206,7 +207,7 @@ const order: HostingTool = async ({ args, caller, signal, service, tasks, agent,
   await ask({
     title: 'Заказ сервера',
     message: `${agent} хочет заказать сервер «${hostname}»: ${plan.name}, ${size}, ${hostingLocationName(location)} - ${price}.`,
-    detail: `${play}Деньги спишутся с баланса YeltoCode; если его не хватит, откроется страница оплаты.`,
+    detail: `${play}Деньги спишутся с баланса YeltoCode; если его не хватит, откроется страница оплаты. ${RENEWED_FROM_BALANCE}`,
     action: 'Заказать',
   })
 
