@@ -11,6 +11,8 @@ export interface VoiceInputOptions {
   from: string
   onPartial(text: string): void
   onFinal(text: string): void
+  /** After the last final text, unless something of what was said may be missing. */
+  onSaid?(): void
   onError(failure: DictationFailure): void
 }
 
@@ -56,6 +58,7 @@ export function useVoiceInput(options: VoiceInputOptions) {
         onEnd(failure) {
           if (dictation.current === present) setVoice(OFF)
           if (failure) latest.current.onError(failure)
+          else if (hasText) latest.current.onSaid?.()
         },
       },
     )

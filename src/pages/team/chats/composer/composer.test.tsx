@@ -416,6 +416,32 @@ test('without a review a dictated text is sent at once', async () => {
   expect([input().value, onSend.mock.calls]).toEqual(['', [['см. сборку', []]]])
 })
 
+test('without a review, who speaks on while his first sentence is recognised gives one message with all of it', async () => {
+  const microphone = fakeMicrophone()
+  const bridge = fakeBridge({ pathForFile, ...dictation })
+  useSettingsStore.setState({ settings: { ...defaults, voiceReviewBeforeSend: false } })
+  await renderPage(<Owner />)
+  await press('Голосовой ввод')
+  await act(async () => microphone.hear(5))
+  await recognised(bridge, 'удали старые счета')
+  expect(onSend.mock.calls).toEqual([])
+  await act(async () => microphone.hear(40, 0))
+  await recognised(bridge, 'но мартовские оставь')
+  expect([input().value, onSend.mock.calls]).toEqual(['', [['удали старые счета но мартовские оставь', []]]])
+})
+
+test('without a review, half a message waits for the user when the recogniser fails at the rest', async () => {
+  const microphone = fakeMicrophone()
+  const bridge = fakeBridge({ pathForFile, ...dictation })
+  useSettingsStore.setState({ settings: { ...defaults, voiceReviewBeforeSend: false } })
+  await renderPage(<Owner />)
+  await press('Голосовой ввод')
+  await act(async () => microphone.hear(5))
+  await recognised(bridge, 'удали старые счета')
+  await act(async () => bridge.emit('onSttError', { sessionId: 's', message: 'Нет связи' }))
+  expect([input().value, onSend.mock.calls]).toEqual(['удали старые счета', []])
+})
+
 test('without a review, a command that was said in another workspace waits for the user', async () => {
   useStore.setState({ workspaces: [workspace('a'), workspace('b')], activeWorkspaceId: 'a', screen: 'workspace' })
   onTestFinished(() => useStore.setState({ workspaces: [], activeWorkspaceId: undefined }))

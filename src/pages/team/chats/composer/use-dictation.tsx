@@ -120,13 +120,19 @@ export function useDictation(options: DictationOptions): ComposerDictation {
       follow(textNow())
       said.current = ''
       const text = joined(prefix.current, words)
-      const { workspaceId } = voiceContext(root)
+      prefix.current = text
+      put(text)
+      setDraft({ text, workspaceId: voiceContext(root).workspaceId })
+    },
+    // Not before: "delete the old invoices, but keep those of March" may come as two texts.
+    onSaid() {
       // Whoever left may have cut himself short, and a command would mean what he looks at by now.
-      const isReviewed = voiceReviewBeforeSend || isLeft.current || workspaceId !== spokenIn.current
-      prefix.current = isReviewed ? text : ''
-      put(prefix.current)
-      if (isReviewed) setDraft({ text, workspaceId })
-      else if (text.trim()) send(text.trim())
+      const isElsewhere = isLeft.current || voiceContext(root).workspaceId !== spokenIn.current
+      const text = textNow().trim()
+      if (voiceReviewBeforeSend || isElsewhere || !text) return
+      prefix.current = ''
+      put('')
+      send(text)
     },
     onError: ({ message, code }) => onError(message, code),
   })
