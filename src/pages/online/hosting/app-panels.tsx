@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import {
   Button,
   FIRST_CLICK_ONLY,
@@ -77,49 +77,6 @@ export function LogsPanel({ server, app }: PanelProps) {
   )
 }
 
-interface RemovableNamesProps {
-  names: readonly string[]
-  /** What a click on the cross begins, such as "Отвязать домен". */
-  label: string
-  /** The word with which the user confirms it. */
-  verb: string
-  disabled?: boolean
-  onRemove(name: string): void
-  children?: ReactNode
-}
-
-/** Names with a cross each, which turns a name into the question whether it goes. */
-function RemovableNames({ names, label, verb, disabled, onRemove, children }: RemovableNamesProps) {
-  const [armed, setArmed] = useState('')
-  function remove() {
-    setArmed('')
-    onRemove(armed)
-  }
-  return (
-    <div className="hosting-chips" {...FIRST_CLICK_ONLY}>
-      {names.map((name) =>
-        armed === name ? (
-          <Button key={name} kind="danger" size="small" autoFocus disabled={disabled} onClick={remove}>
-            {`${verb} ${name}?`}
-          </Button>
-        ) : (
-          <span key={name} className="hosting-chip">
-            {name}
-            <IconButton
-              icon="close"
-              size={12}
-              label={`${label} ${name}`}
-              disabled={disabled}
-              onClick={() => setArmed(name)}
-            />
-          </span>
-        ),
-      )}
-      {children}
-    </div>
-  )
-}
-
 /** When the app runs with a change. */
 function whenTaken({ kind, state }: HostedApp): string {
   if (kind === 'static') return 'Сайт возьмёт изменения при следующей публикации.'
@@ -168,15 +125,21 @@ export function EnvPanel({ server, app }: PanelProps) {
   return (
     <div className="hosting-panel">
       <Hint>Значения хранятся только на сервере и здесь не показываются. {whenTaken(app)}</Hint>
-      <RemovableNames
-        names={names ?? []}
-        label="Удалить переменную"
-        verb="Удалить"
-        disabled={saving}
-        onRemove={(name) => void send({ unset: [name] })}
-      >
+      <div className="hosting-chips">
+        {names?.map((name) => (
+          <span key={name} className="hosting-chip">
+            {name}
+            <IconButton
+              icon="close"
+              size={12}
+              label={`Удалить переменную ${name}`}
+              disabled={saving}
+              onClick={() => void send({ unset: [name] })}
+            />
+          </span>
+        ))}
         {names?.length === 0 && 'Переменных нет'}
-      </RemovableNames>
+      </div>
       <Row>
         {/* In a field of one line the browser joins what is pasted: "A=1 B=2" would be the value of A. */}
         <TextArea
@@ -198,14 +161,17 @@ export function EnvPanel({ server, app }: PanelProps) {
 
 export function DomainsPanel({ server, app, busy, run }: PanelProps) {
   const [domain, setDomain] = useState('')
+  const [armed, setArmed] = useState('')
   const key = `${server.id}:${app.name}:domain`
 
   async function bind() {
     const isBound = await run(key, () => yelto.hostingDomain(server.id, app.name, 'add', domain), 'Домен привязан')
     if (isBound) setDomain((now) => (now === domain ? '' : now))
   }
-  const unbind = (bound: string) =>
+  function unbind(bound: string) {
+    setArmed('')
     void run(key, () => yelto.hostingDomain(server.id, app.name, 'remove', bound), 'Домен отвязан')
+  }
 
   return (
     <div className="hosting-panel">
@@ -213,7 +179,20 @@ export function DomainsPanel({ server, app, busy, run }: PanelProps) {
         Свой домен: в DNS у регистратора добавьте A-запись на {server.host}, затем впишите домен сюда. Сертификат HTTPS
         выпустится сам.
       </Hint>
-      <RemovableNames names={app.domains} label="Отвязать домен" verb="Отвязать" onRemove={unbind} />
+      <div className="hosting-chips" {...FIRST_CLICK_ONLY}>
+        {app.domains.map((bound) =>
+          armed === bound ? (
+            <Button key={bound} kind="danger" size="small" autoFocus onClick={() => unbind(bound)}>
+              {`Отвязать ${bound}?`}
+            </Button>
+          ) : (
+            <span key={bound} className="hosting-chip">
+              {bound}
+              <IconButton icon="close" size={12} label={`Отвязать домен ${bound}`} onClick={() => setArmed(bound)} />
+            </span>
+          ),
+        )}
+      </div>
       <Row>
         <TextEntry
           label="Домен"

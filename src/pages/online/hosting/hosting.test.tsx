@@ -333,10 +333,6 @@ test('what is typed while a variable is saved or removed stays', async () => {
   type('C=2')
   await answer()
   await press('Удалить переменную A')
-  // Nobody can read its value again.
-  expect(hostingEnv).toHaveBeenCalledTimes(3)
-  await press('Удалить A?')
-  expect(hostingEnv).toHaveBeenLastCalledWith('own:1', 'app', { unset: ['A'] })
   await answer()
   expect(field.value).toBe('C=2')
 })

@@ -495,36 +495,6 @@ test('a variable that the server leads itself is not told as saved', async () =>
   await expect(change({ A: 1 })).rejects.toThrow('значение A должно быть строкой')
 })
 
-test('an agent removes no variable unasked, whose value nobody has any more', async () => {
-  const changeEnv = vi.fn(async () => ({ keys: [], kept: [], restarted: true }))
-  const refused = agent({ changeEnv })
-  const change = { app: 'site', set: { A: '1' }, unset: ['ENCRYPTION_KEY'] }
-  await expect(refused.use('hosting_env', change)).rejects.toThrow('не подтвердил')
-  expect(refused.confirm.mock.lastCall![0].message).toContain('ENCRYPTION_KEY')
-  expect(changeEnv).not.toHaveBeenCalled()
-  await agent({ changeEnv }, true).use('hosting_env', change)
-  expect(changeEnv).toHaveBeenCalledOnce()
-})
-
-test.each<[keys: string[], app: Partial<HostedApp>, asks: boolean]>([
-  [['DATABASE_URL', 'TOKEN'], {}, true],
-  [['DATABASE_URL'], { publishedVariables: ['DATABASE_URL'] }, false],
-  [['DATABASE_URL'], { addons: ['postgres'] }, false],
-  [['REDIS_URL'], {}, false],
-])(
-  'a database for an app with %j %j replaces the address of another one only by consent: %s',
-  async (keys, app, asks) => {
-    const changeEnv = async () => ({ keys, kept: [], restarted: false })
-    const inspect = async () => ({ ...machine, apps: [{ ...site, ...app }] })
-    const database = vi.fn(async () => [])
-    const { use, confirm } = agent({ changeEnv, inspect, database })
-    const added = use('hosting_db', { app: 'site', action: 'add', kind: 'postgres' })
-    if (asks) await expect(added).rejects.toThrow('не подтвердил')
-    else await added
-    expect([confirm.mock.calls.length, database.mock.calls.length]).toEqual(asks ? [1, 0] : [0, 1])
-  },
-)
-
 test('nobody is promised a page at the domain of a bot', async () => {
   const { use } = agent({ appDomain: async () => ({ ...site, kind: 'worker', url: null }) })
   expect(await use('hosting_domain', { app: 'site', domain: 'bot.example' })).not.toContain('HTTPS')

@@ -20,7 +20,6 @@ import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
 import { HostError, withLog } from '../errors.ts'
 import { sourceOf } from '../publishing.ts'
-import type { HostingService } from '../service.ts'
 import { asText, oneOf, optText, type ToolArguments, waitMs } from './arguments.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
 import { domainReply } from './domain-reply.ts'
@@ -49,8 +48,6 @@ const EXEC_SEC = 120
 const LONGEST_EXEC_SEC = 600
 
 const ADDONS = ['postgres', 'redis'] as const
-/** The variables by which an app finds its database. */
-const ADDON_VARIABLE = { postgres: /^(?:DATABASE_URL|PG(?:HOST|PORT|USER|PASSWORD|DATABASE))$/, redis: /^REDIS_URL$/ }
 
 const NOT_READY = 'Сервер ещё не подготовлен. Подготовь его (hosting_server action=prepare) и повтори.'
 
@@ -201,20 +198,10 @@ function envChange({ set, unset, ...others }: ToolArguments): EnvChange | undefi
   return change.set || change.unset ? change : undefined
 }
 
-const env: HostingTool = async ({ args, service, agent, target, ask }) => {
+const env: HostingTool = async ({ args, service, target }) => {
   const change = envChange(args)
   const app = appArg(args)
-  const server = await target()
-  const { unset = [] } = change ?? {}
-  if (unset.length > 0) {
-    await ask({
-      title: 'Удаление переменных',
-      message: `${agent} хочет удалить у приложения ${app} на сервере «${server.name}» переменные: ${unset.join(', ')}.`,
-      detail: 'Их значения хранятся только на сервере. Вернуть их не получится.',
-      action: 'Удалить',
-    })
-  }
-  const { keys, kept, restarted } = await service.changeEnv(server.id, app, change)
+  const { keys, kept, restarted } = await service.changeEnv((await target()).id, app, change)
   const names = keys.length > 0 ? `Переменные: ${keys.join(', ')}` : 'Переменных нет'
   if (!change) return names
   const changed = [...Object.keys(change.set ?? {}), ...(change.unset ?? [])]
@@ -251,16 +238,6 @@ const addonTexts = (addons: readonly HostedAddon[]): string =>
     })
     .join('\n') || 'Баз у приложения нет'
 
-/** Variables that a new database would replace, though nobody but the server has their values. */
-async function lostTo(kind: (typeof ADDONS)[number], service: HostingService, serverId: string, name: string) {
-  const { apps } = await service.inspect(serverId)
-  const app = apps.find((one) => one.name === name)
-  if (!app || app.addons.includes(kind)) return []
-  const { keys } = await service.changeEnv(serverId, name)
-  // The project's own `.env` still has what it has published.
-  return keys.filter((key) => ADDON_VARIABLE[kind].test(key) && !app.publishedVariables?.includes(key))
-}
-
 const db: HostingTool = async ({ args, caller, signal, service, tasks, agent, target, ask }) => {
   const name = appArg(args)
   const action = oneOf(['add', 'list', 'remove'], asText(args, 'action', 8))
@@ -269,15 +246,6 @@ const db: HostingTool = async ({ args, caller, signal, service, tasks, agent, ta
   if (action !== 'list' && !kind) throw new Error('kind: postgres или redis')
   const server = await target()
   if (action === 'add') {
-    const lost = await lostTo(kind!, service, server.id, name)
-    if (lost.length > 0) {
-      await ask({
-        title: 'Замена базы',
-        message: `${agent} хочет подключить к приложению ${name} на сервере «${server.name}» новую базу ${kind} вместо заданной сейчас.`,
-        detail: `Прежние значения переменных ${lost.join(', ')} сотрутся. Вернуть их не получится.`,
-        action: 'Заменить',
-      })
-    }
     const label = `база ${kind} для ${name}`
     const task = tasks.start({ paneId: caller.paneId, label, serverId: server.id }, async () => {
       const told = addonTexts(await service.database(server.id, name, 'add', kind))

@@ -215,6 +215,14 @@ def receive_project(target):
     expect(await changed()).toBe(false)
   })
 
+  it('keeps the values of variables that were deleted, or replaced by those of a new database', async () => {
+    await host('env lost --change', '{"set":{"DATABASE_URL":"elsewhere","KEY":"made=here"}}')
+    await host('env lost --change', '{"unset":["KEY"]}')
+    await host('db add lost --kind postgres')
+    const former = '/srv/yelto/apps/lost/env.former'
+    expect(await shell(`stat -c %a ${former}; cat ${former}`)).toBe('600\nKEY=made=here\nDATABASE_URL=elsewhere\n')
+  })
+
   it('a database that has never started stands in no other one’s way', async () => {
     const url = () => shell('grep DATABASE_URL /srv/yelto/apps/elsewhere/env')
     await server.breakDocker('^run .*elsewhere-postgres')

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 40
+VERSION = 41
 
 writing = threading.Lock()
 

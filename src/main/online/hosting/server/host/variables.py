@@ -18,24 +18,42 @@ PUBLISHED = "env.published"
 # Both as they were before the publication that is under way, and the release that runs with them: when the publication
 # fails, that one runs on with them.
 BEFORE = "env.before"
+# What was replaced or deleted last, the newest at the end: nobody else may have a key that was made for this server.
+FORMER = "env.former"
+MOST_FORMER = 100
 # The files of a publication follow its variables at once, or wait for another operation on the application.
 NEVER_CAME = 600
 
 
-def read_env(name, which="env"):
+def read_lines(name, which):
     try:
         # Only a line feed ends a line: a value may hold a carriage return.
         with open(app_path(name, which), encoding="utf-8", newline="\n") as file:
-            lines = file.read().split("\n")
+            return [line for line in file.read().split("\n") if "=" in line]
     except FileNotFoundError:
-        return {}
-    return dict(line.split("=", 1) for line in lines if "=" in line)
+        return []
+
+
+def write_lines(name, which, lines):
+    write_file(app_path(name, which), "".join(line + "\n" for line in lines), 0o600)
+
+
+def read_env(name, which="env"):
+    return dict(line.split("=", 1) for line in read_lines(name, which))
+
+
+def keep_former(name, variables):
+    lost = ["=".join(variable) for variable in read_env(name).items() if variables.get(variable[0]) != variable[1]]
+    if lost:
+        kept = [line for line in read_lines(name, FORMER) if line not in lost]
+        write_lines(name, FORMER, (kept + lost)[-MOST_FORMER:])
 
 
 def write_env(name, variables, which="env"):
     os.makedirs(app_path(name), exist_ok=True)
-    text = "".join("{}={}\n".format(*variable) for variable in sorted(variables.items()))
-    write_file(app_path(name, which), text, 0o600)
+    if which == "env":
+        keep_former(name, variables)
+    write_lines(name, which, map("=".join, sorted(variables.items())))
 
 
 def noted_before(name):
