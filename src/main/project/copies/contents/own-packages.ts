@@ -1,10 +1,9 @@
 // Which installed packages only a copy has. All others can go from there and come back.
-import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { removeIgnored } from '#main/base/git'
 import { replaceableIn, watched } from './brought.ts'
 import { arePackages, ignoredIn, isKeptOutside, neededIn } from './listing.ts'
-import { isFilledByBuilds } from './packages.ts'
+import { isEnvironment, isFilledByBuilds } from './packages.ts'
 import type { TreeCalls } from './thread.ts'
 import type { Places } from './tree-calls.ts'
 
@@ -37,8 +36,7 @@ export async function newPackages(
  */
 export async function removePackages(calls: TreeCalls, { repo, copy }: Places): Promise<boolean> {
   // Users and agents keep files of their own in folders such as `vendor`.
-  const isOfInstaller = (path: string) =>
-    basename(path) === 'node_modules' || existsSync(join(copy, path, 'pyvenv.cfg'))
+  const isOfInstaller = (path: string) => basename(path) === 'node_modules' || isEnvironment(join(copy, path))
   const folders = (await ignoredIn(copy)).filter(isOfInstaller)
   const installed = await calls.installedIn(folders.map((path) => join(copy, path)))
   const filled = folders.filter((_, at) => installed[at]?.length)

@@ -28,6 +28,12 @@ function ofPython(environment: string): string[] {
   )
 }
 
+/** Conda and Pixi note each of theirs, also a compiler or Node.js, in a file like `cmake-3.31.1-h74e3db0_0.json`. */
+const ofConda = (environment: string): string[] =>
+  namesIn(join(environment, 'conda-meta')).flatMap(
+    (name) => /^(.+)-([^-]+)-[^-]+\.json$/.exec(name)?.slice(1, 3).join('@') ?? [],
+  )
+
 const ofComposer = (list: Record<string, unknown>) =>
   listOrEmpty(list.packages).map((entry) => withVersion(String(objectOrEmpty(entry).name), objectOrEmpty(entry)))
 
@@ -79,7 +85,7 @@ export function packagesIn(folder: string): string[] {
   if (isFilledByBuilds(folder)) return []
   if (PNP_MAP.test(basename(folder))) return existsSync(folder) ? ofYarn(readFileSync(folder, 'utf8')).sort() : []
   const composer = recordAt(join(folder, 'composer', 'installed.json'))
-  if (isEnvironment(folder)) return ofPython(folder).sort()
+  if (isEnvironment(folder)) return [...new Set([...ofPython(folder), ...ofConda(folder)])].sort()
   return (composer.packages ? ofComposer(composer) : ofNode(folder)).sort()
 }
 

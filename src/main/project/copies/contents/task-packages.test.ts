@@ -156,6 +156,22 @@ test.each<[string, boolean, (copy: TestFolder) => void]>([
   expect(await hasInShell('pane-c')).toBe(false)
 })
 
+test.each([
+  ['goes with its packages', {}, false],
+  ['stays with what its agent has installed', { '.pixi/envs/default/conda-meta/cmake-4.0.0-h1_0.json': '' }, true],
+])('the environment of Pixi in the copy of a finished task %s', async (_, installed, stays) => {
+  const main = testRepo({ '.gitignore': '.pixi\n' })
+  main.write({ '.pixi/envs/default/conda-meta/python-3.13.1-h9_0.json': '' })
+  const copy = folderAt(main.path('../tasks/one'))
+  const places = { repo: main.root, copy: copy.root }
+  main.git('worktree', 'add', '-q', copy.root)
+  const packages = taskPackages(trees)
+  await (await packages.newIn(places))?.()
+  copy.write(installed)
+  await packages.saveRoom(places, Date.now() + 1000)
+  expect(copy.has('.pixi/envs/default')).toBe(stays)
+})
+
 test.each<[string, (app: App, copy: string) => unknown]>([
   ['has opened a shell', (app, cwd) => app.launch('pane-b', { agent: 'shell', cwd })],
   [
