@@ -609,10 +609,12 @@ test('what leads out of the project, or into it, works in a copy', async () => {
 test.each([
   ['that ignores itself', 'venv', 'pyvenv.cfg', ''],
   ['that direnv has made', '.direnv/python-3.13', 'pyvenv.cfg', '.direnv\n'],
-  ['that Pixi has made', '.pixi/envs/default', 'conda-meta/history', '.pixi\n'],
+  ['that devenv has made', '.devenv/state/venv', 'pyvenv.cfg', '.devenv\n'],
+  // Pixi runs nothing in one that names another place.
+  ['that Pixi has made', '.pixi/envs/default', 'conda-meta/pixi_env_prefix', '.pixi\n'],
 ])('a virtual environment %s has its Python in the copies of panes and tasks', async (_, venv, note, rules) => {
   const { main, app } = await openProject({ '.gitignore': rules })
-  main.write({ [`${venv}/.gitignore`]: '*', [`${venv}/${note}`]: '' })
+  main.write({ [`${venv}/.gitignore`]: '*', [`${venv}/${note}`]: main.path(venv) })
   main.write({ [`${venv}/bin/pip`]: `#!${main.path(venv)}/bin/python` })
   symlinkSync(process.execPath, main.path(`${venv}/bin/python`))
   const task = folderAt(main.path('../tasks/one'))
@@ -621,6 +623,7 @@ test.each([
   for (const copy of [await app.launch('pane-a'), task]) {
     expect(readlinkSync(copy.path(`${venv}/bin/python`))).toBe(process.execPath)
     expect(copy.read(`${venv}/bin/pip`)).toBe(`#!${copy.path(venv)}/bin/python`)
+    expect(copy.read(`${venv}/${note}`)).toBe(copy.path(venv))
   }
   // It goes with the task's copy, and is no work of the agent's.
   expect(await ignoredWork({ repo: main.root, copy: task.root })).toEqual([])

@@ -43,14 +43,14 @@ const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle|
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
 /**
  * Terraform has the states of its workspaces there, each in a folder, PlatformIO its builds, beside the libraries that it has
- * fetched, and direnv and Pixi virtual environments, beside other things.
+ * fetched, and direnv, devenv and Pixi virtual environments, beside other things.
  */
-const IN_PARTS = /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio|\.direnv|\.pixi(?:\/envs)?)$/
+const IN_PARTS = /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio|\.direnv|\.devenv(?:\/state)?|\.pixi(?:\/envs)?)$/
 /**
  * Nix and Pixi have links there to what they keep elsewhere, and make them anew in a copy. Where a file stood in the place of one
  * Nix would fail.
  */
-const LINKED_BY_TOOLS = /(?:^|\/)\.(?:direnv|pixi)\/[^/]+$/
+const LINKED_BY_TOOLS = /(?:^|\/)\.(?:direnv|devenv|pixi)\/[^/]+$/
 /**
  * Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. By what Vagrant and
  * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine, and jj would work on his repository.

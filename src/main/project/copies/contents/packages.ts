@@ -91,7 +91,7 @@ export function packagesIn(folder: string): string[] {
 
 /** Lists of what is installed, programs made for the folder, compiled files, and the ways to packages of the project. */
 const BY_TOOLS =
-  /(?:^|\/)(?:__pycache__|[^/]+\.(?:dist|egg)-info)\/|^(?:bin|Scripts|share|etc)\/|\.(?:pth|egg-link)$|(?:^|\/)(?:__editable__[^/]*|pyvenv\.cfg)$/
+  /(?:^|\/)(?:__pycache__|[^/]+\.(?:dist|egg)-info)\/|^(?:bin|Scripts|share|etc|conda-meta)\/|\.(?:pth|egg-link)$|(?:^|\/)(?:__editable__[^/]*|pyvenv\.cfg)$/
 
 /** Folders of installers and caches, which everybody gets by installing. */
 const OF_INSTALLERS = 'bin|cache|vite|vite-temp|tmp|pnpm|store|yarn|bun'
