@@ -12,14 +12,18 @@ let codex: ReturnType<typeof createCodexIntake>
 beforeEach(() => {
   now = 0
   heard.length = 0
+  const statuses = new AgentStatuses(() => now)
   codex = createCodexIntake({
     clock: { ...systemClock, now: () => now },
-    statuses: new AgentStatuses(),
+    statuses,
     alive: () => true,
     asks: () => false,
     sessionRef: () => '',
     bindSession: vi.fn(),
-    onStatus: (_paneId, status) => heard.push(status),
+    onStatus(paneId, status) {
+      heard.push(status)
+      statuses.handleCodexStatus(paneId, status)
+    },
     onStarted: started,
     onCompletion: vi.fn(),
     onUnanswered: vi.fn(),
@@ -28,13 +32,14 @@ beforeEach(() => {
   })
 })
 
+const hook = (event: string) => codex.posted({ paneId: 'p', type: 'hook', event })
+
 test('a turn that begins takes the place of one that was to be continued', () => {
   codex.turn('p', { kind: 'started', turnId: 't', at: 1 }, 's')
   expect([started.mock.calls, heard]).toEqual([[['p']], ['working']])
 })
 
 test('a working line that Codex has not taken off yet does not undo what its hook said', () => {
-  const hook = (event: string) => codex.posted({ paneId: 'p', type: 'hook', event })
   hook('Stop')
   now = 2000
   codex.shown('p', 'working')
@@ -50,5 +55,16 @@ test('a working line that Codex has not taken off yet does not undo what its hoo
   hook('Stop')
   now = 1000 // the clock was set back
   codex.shown('p', 'working')
+  expect(heard.at(-1)).toBe('working')
+})
+
+test('a question that Codex has yet to draw stays open when its file tells late that the turn began', () => {
+  hook('UserPromptSubmit')
+  now = 1200
+  hook('PermissionRequest')
+  codex.turn('p', { kind: 'started', turnId: 't1', at: 100 }, 's')
+  expect(heard).toEqual(['working', 'waiting'])
+
+  codex.turn('p', { kind: 'started', turnId: 't2', at: 1300 }, 's') // the next turn leaves it behind
   expect(heard.at(-1)).toBe('working')
 })

@@ -80,6 +80,12 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     else if (isOpenQuestion(deps.statuses.agentStatusEventOf(paneId))) deps.onStatus(paneId, runs ? 'working' : 'idle')
   }
 
+  /** The hook of a question comes before it is drawn. */
+  function hasAskedSince(paneId: string, at: number) {
+    const record = deps.statuses.agentStatusEventOf(paneId)
+    return deps.asks(paneId) || (isOpenQuestion(record) && record.ts > at)
+  }
+
   return {
     posted(body: unknown): void {
       const post = (typeof body === 'object' && body !== null ? body : {}) as Record<string, unknown>
@@ -115,7 +121,8 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       if (kind !== 'started') pausedAt.delete(paneId)
       if (kind === 'started') {
         deps.onStarted(paneId)
-        if (!deps.asks(paneId)) deps.onStatus(paneId, 'working')
+        // The file may be read only when the turn already asks something.
+        if (!hasAskedSince(paneId, event.at)) deps.onStatus(paneId, 'working')
       } else if (kind === 'ended' && event.error) failed(paneId, event.error)
       else if (kind === 'ended' && event.answer.trim()) {
         completed(paneId, threadId, turnId, event.answer)
