@@ -21,9 +21,10 @@ afterAll(() => rm(folder, { recursive: true, force: true }))
 test.each([
   ['wide.png', 200, { w: 400, h: 300 }, [200, 150], 'png'],
   ['wide.png', 1000, { w: 400, h: 300 }, [400, 300], 'png'],
+  ['turned.JPG', 200, { w: 300, h: 400 }, [150, 200], 'png'],
   ['turned.JPG', 200, { w: 300, h: 400 }, [150, 200], 'jpeg'],
-])('%s within %i px', async (name, maxPx, own, [width, height], format) => {
-  const answer = await readImageData(` ${join(folder, name)} `, maxPx)
+] as const)('%s within %i px', async (name, maxPx, own, [width, height], format) => {
+  const answer = await readImageData(` ${join(folder, name)} `, maxPx, format === 'jpeg' ? format : undefined)
   expect(answer).toMatchObject({ ok: true, ...own })
   const [head, body] = (answer as { dataUrl: string }).dataUrl.split(',')
   expect(head).toBe(`data:image/${format};base64`)

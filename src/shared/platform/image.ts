@@ -13,8 +13,15 @@ const refuse = (error: string): ImageAnswer => ({ ok: false, error })
 export const dataUrl = (mime: string, bytes: Uint8Array): string =>
   `data:${mime};base64,${Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')}`
 
-/** A local picture for a page, at most `maxPx` on its longest side; 0 leaves the file's own bytes. Never rejects. */
-export async function readImageData(path: string, maxPx: number): Promise<ImageAnswer> {
+/**
+ * A local picture, at most `maxPx` on its longest side; 0 leaves the file's own bytes. Never rejects. `photoType`: how a
+ * scaled JPEG is answered. As PNG it is some ten times as large.
+ */
+export async function readImageData(
+  path: string,
+  maxPx: number,
+  photoType: 'png' | 'jpeg' = 'png',
+): Promise<ImageAnswer> {
   const file = path.trim()
   if (!file) return refuse('пустой путь')
   if (isNetworkPath(file)) return refuse('сетевые пути не открываем')
@@ -24,7 +31,7 @@ export async function readImageData(path: string, maxPx: number): Promise<ImageA
   if (!status) return refuse('файл не найден')
   if (!status.isFile()) return refuse('не файл')
   if (maxPx > 0 && RASTER_EXTS.has(ext)) {
-    const scaled = await scale(file, maxPx).catch(() => null)
+    const scaled = await scale(file, maxPx, photoType).catch(() => null)
     if (scaled) return scaled
   }
   if (status.size > MAX_IMG_RAW) return refuse('слишком большой файл')
@@ -35,7 +42,7 @@ export async function readImageData(path: string, maxPx: number): Promise<ImageA
   }
 }
 
-async function scale(file: string, maxPx: number): Promise<ImageAnswer> {
+async function scale(file: string, maxPx: number, photoType: 'png' | 'jpeg'): Promise<ImageAnswer> {
   // Loaded here because the terminal daemon shares this layer and never needs a picture.
   const { default: sharp } = await import('sharp')
   // The answer has no place for a camera's "this side up", so the picture itself is turned.
@@ -45,7 +52,7 @@ async function scale(file: string, maxPx: number): Promise<ImageAnswer> {
   const factor = Math.min(1, maxPx / Math.max(w, h))
   const side = (length: number) => Math.max(1, Math.round(length * factor))
   const scaled = picture.resize(side(w), side(h), { fit: 'fill' })
-  // As PNG, ten photos in a chat make 70 MB, and Codex sends them on as they are.
-  const [mime, encoded] = format === 'jpeg' ? ['image/jpeg', scaled.jpeg({ quality: 90 })] : ['image/png', scaled.png()]
-  return { ok: true, dataUrl: dataUrl(mime, await encoded.toBuffer()), w, h }
+  const type = format === 'jpeg' ? photoType : 'png'
+  const bytes = await scaled.toFormat(type, type === 'jpeg' ? { quality: 90 } : {}).toBuffer()
+  return { ok: true, dataUrl: dataUrl(`image/${type}`, bytes), w, h }
 }

@@ -41,7 +41,8 @@ const safeName = (name: string): string => name.replace(/[<>:"/\\|?*\u0000-\u001
 
 const stagePicture: Stage = async ({ source, name, size, path }) => {
   if (size > MAX_COPY_BYTES) throw new Error('картинка слишком большая')
-  const picture = await readImageData(source, IMAGE_MAX_PX)
+  // Codex sends them on as they are: as PNG, ten photos make 70 MB with each request.
+  const picture = await readImageData(source, IMAGE_MAX_PX, 'jpeg')
   if (!picture.ok) throw new Error(picture.error || 'картинка не прочиталась')
   const [head, mime] = /^data:([^;]+);base64,/.exec(picture.dataUrl) ?? []
   if (!head || !mime) throw new Error('неожиданный формат картинки')
