@@ -1,16 +1,15 @@
 import { gitLineOrEmpty, tipOf } from '#main/base/git'
-import { beginningOf, takenBack, targetOf } from '#main/team/tasks'
+import { takenBack, targetOf } from '#main/team/tasks'
 import { type TaskChanges, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 
 /** `before`: the task's earlier copies. */
 async function openChanges(workspace: TaskWorkspace, before: TaskWorkspace[]): Promise<TaskChanges | undefined> {
   const { root, branch } = workspace
-  const begunAt = await beginningOf([...before, workspace])
   const targetBranch = await targetOf(workspace)
   const [baseCommit, sourceCommit] = await Promise.all([tipOf(root, targetBranch), tipOf(root, branch)])
   if (!baseCommit || !sourceCommit) return undefined
   // Else the user's own commit would be among them as it was before he amended it.
-  const since = await takenBack(workspace, { baseCommit, sourceCommit, targetBranch }, begunAt).catch(() => undefined)
+  const since = await takenBack(workspace, { baseCommit, sourceCommit, targetBranch }, before).catch(() => undefined)
   const from = since ?? (await gitLineOrEmpty(root, ['merge-base', baseCommit, sourceCommit]))
   return from ? { root, range: { from, to: sourceCommit }, targetBranch, accepted: false } : undefined
 }

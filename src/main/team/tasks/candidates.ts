@@ -24,7 +24,6 @@ import {
   looseEntries,
   lostLetters,
   partedMigrations,
-  placesOf,
   recordedAt,
   reflogOf,
   removeOwnCopy,
@@ -41,6 +40,7 @@ import { moveBesideSame, moveBesideUnknown } from '#main/project/copies'
 import { pathKey, shellWord } from '#shared/platform'
 import type { MergeCandidate, TaskWorkspace, TurnOrder } from '#shared/team/tasks'
 import {
+  beginningOf,
   editsIn,
   isTaskCopy,
   named,
@@ -152,11 +152,15 @@ const howToTakeIn = (branch: string, since?: string) =>
 
 /**
  * For an agent whose check has failed. Where others have renamed what its work uses, or have added a package, the same command
- * passes in its copy. Empty when that has all commits of the target branch. `begunAt`: see `beginningOf`.
+ * passes in its copy. Empty when that has all commits of the target branch. `before`: the task's earlier copies.
  */
-export async function howToCatchUp(copy: TaskWorkspace, candidate: MergeCandidate, begunAt: string): Promise<string> {
+export async function howToCatchUp(
+  copy: TaskWorkspace,
+  candidate: MergeCandidate,
+  before: readonly TaskWorkspace[] = [],
+): Promise<string> {
   const { baseCommit, sourceCommit, targetBranch } = candidate
-  const since = await takenBack(copy, candidate, begunAt)
+  const since = await takenBack(copy, candidate, before)
   const hasNews = await gitLine(copy.root, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--'])
   if (!since && !hasNews) return ''
   const branch = inShell(targetBranch)
@@ -246,28 +250,38 @@ async function mergeInto(
 }
 
 /** How a copy comes to stand at a commit that it hasn't made. */
-const FOUND = /^(?:checkout|reset|[^:]+ \((?:start|finish)\)): |^[^:]+: Fast-forward$/
+const FOUND = /^(?:$|(?:branch|checkout|reset|[^:]+ \((?:start|finish)\)): |[^:]+: Fast-forward$)/
 
 /**
  * The last commit of the target branch in the task's work, if that branch was amended, rebased or reset since, and the task
- * hasn't followed. It may have begun there (`begunAt`), or its agent has merged the branch or rebased onto it.
+ * hasn't followed. It may have begun there, or its agent has merged the branch or rebased onto it. `before`: the task's
+ * earlier copies.
  */
 export async function takenBack(
-  { root, worktree }: TaskWorkspace,
+  workspace: TaskWorkspace,
   {
     baseCommit: base,
     sourceCommit: source,
     targetBranch,
   }: Pick<MergeCandidate, 'baseCommit' | 'sourceCommit' | 'targetBranch'>,
-  begunAt: string,
+  before: readonly TaskWorkspace[] = [],
 ): Promise<string | undefined> {
+  const { root } = workspace
+  const copies = [...before, workspace]
+  const begunAt = await beginningOf(copies)
   const list = async (...range: string[]) =>
     (await gitLine(root, ['rev-list', '--topo-order', ...range, '--'])).split('\n')
   const [missing] = await list('-n', '1', base, `^${source}`)
   // Who only resets the branch leaves it at a commit that the task has by what was taken back.
   const lost = await list(...(missing ? [] : ['--ancestry-path']), source, `^${base}`)
-  const places = new Set([begunAt, ...(await placesOf(root, targetBranch))])
-  const own = (await reflogOf(worktree, 'HEAD')).filter(({ said }) => !FOUND.test(said))
+  const logOf = (branch: string) => reflogOf(root, `refs/heads/${branch}`)
+  // The log of a copy's `HEAD` goes with the copy, and only that one has each commit of a rebase.
+  const logs = await Promise.all(copies.flatMap(({ branch, worktree }) => [logOf(branch), reflogOf(worktree, 'HEAD')]))
+  const own = logs.flat().filter(({ said }) => !FOUND.test(said))
+  // What the user had taken back before the task, its agent has merged because he was told to.
+  const start = logs[0]?.at(-1)?.at ?? 0
+  const stood = (await logOf(targetBranch)).filter(({ at }) => at >= start)
+  const places = new Set([begunAt, ...stood.map(({ commit }) => commit)])
   for (const place of lost.filter((commit) => places.has(commit))) {
     // With the agent's own work in it, as after a merge by hand, that would be left out too.
     const part = await list(place, `^${begunAt}`)
@@ -314,13 +328,14 @@ async function isEmptyMerge(copy: string, { baseCommit, sourceCommit }: MergeCan
   return merged === before && result === begun
 }
 
-/** A copy at the head of the target branch with the task merged in. `begunAt`: see `beginningOf`. */
+/** A copy at the head of the target branch with the task merged in. `before`: the task's earlier copies. */
 export const prepareMergeCandidate = (
   workspace: TaskWorkspace,
-  begunAt = workspace.checkpoint,
+  before: readonly TaskWorkspace[] = [],
 ): Promise<MergeCandidate> =>
   withGitTurn(workspace.root, async (repo) => {
     const { worktree: copy } = workspace
+    const begunAt = await beginningOf([...before, workspace])
     await keepToFiles(copy, workspace.branch)
     const targetBranch = await targetOf(workspace)
     const unsaved = unsavedIn(workspace)
@@ -344,7 +359,7 @@ export const prepareMergeCandidate = (
     const worktree = join(dirname(copy), `check-${shortCopyName(randomUUID())}`)
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
     await requireLetters(repo, begunAt, candidate)
-    const since = await takenBack(workspace, candidate, begunAt)
+    const since = await takenBack(workspace, candidate, before)
     if (!since) await requireJoinedMigrations(repo, candidate)
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {

@@ -429,6 +429,39 @@ test.each([
   expect(log).toMatch(/^(?:ещё )?работа\nкак надо\nначало(?: иначе)?$/)
 })
 
+test.each(['--ff-only', '--no-ff'])(
+  'what the user had merged and taken back before the task stays in it when its agent merges that with %s',
+  async (way) => {
+    const project = taskProject()
+    project.git('switch', '-q', '-c', 'feature')
+    project.commit({ 'a.txt': '' })
+    project.git('switch', '-q', 'main')
+    project.git('merge', '-q', '--ff-only', 'feature')
+    project.git('reset', '-q', '--hard', 'HEAD^')
+    const log = '.git/logs/refs/heads/main'
+    project.write({ [log]: project.read(log).replaceAll(/> \d+/g, '> 1') })
+    const workspace = await createTaskWorkspace(project.root, randomUUID())
+    const copy = folderAt(workspace.worktree)
+    copy.git('merge', '-q', way, '--no-edit', 'feature')
+    copy.commit({ 'b.txt': '' })
+    await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+    expect(project.committed()).toEqual(['README.md', 'a.txt', 'b.txt'])
+  },
+)
+
+test('a task’s work stays whole in a second copy where the user has merged and taken back a part of the first', async () => {
+  const project = taskProject()
+  const first = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(first.worktree).commit({ 'a.txt': '' })
+  project.git('merge', '-q', '--ff-only', first.branch)
+  folderAt(first.worktree).commit({ 'b.txt': '' })
+  const workspace = await continueTaskWorkspace(first, randomUUID(), folderAt(first.worktree).head())
+  folderAt(workspace.worktree).commit({ 'c.txt': '' })
+  project.git('reset', '-q', '--hard', 'HEAD^')
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace, [first]))
+  expect(project.committed()).toEqual(['README.md', 'a.txt', 'b.txt', 'c.txt'])
+})
+
 test('what the user amends after an analysis does not return with the work that follows it', async () => {
   const project = taskProject()
   const analysis = await createTaskWorkspace(project.root, randomUUID())
@@ -438,8 +471,7 @@ test('what the user amends after an analysis does not return with the work that 
   folderAt(workspace.worktree).commit({ 'b.txt': '' })
   project.git('rm', '-q', 'dump.sql')
   project.git('commit', '-q', '--amend', '-m', 'как надо')
-  const begunAt = await beginningOf([analysis, workspace])
-  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace, begunAt))
+  await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace, [analysis]))
   expect(project.committed()).toEqual(['README.md', 'a.txt', 'b.txt'])
   expect(project.git('log', '--format=%s')).not.toContain('по ошибке')
 })
@@ -475,7 +507,7 @@ test.each([
   copy.commit({ 'c.txt': '' })
   project.git('reset', '-q', '--hard', 'HEAD^')
   const candidate = await prepareMergeCandidate(workspace)
-  const howTo = await howToCatchUp(workspace, candidate, workspace.checkpoint)
+  const howTo = await howToCatchUp(workspace, candidate)
   const [, range = ''] = /Из неё убрали коммиты.+\(git log (\S+)\).+git rebase --onto main/.exec(howTo) ?? []
   expect(copy.git('log', '--format=%s', range)).toBe('по ошибке')
   await acceptMergeCandidate(workspace, candidate)

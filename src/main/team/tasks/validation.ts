@@ -34,7 +34,7 @@ import { CopyRoom } from './room.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import { ASKS_USER, type TaskTurns } from './turns.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
-import { beginningOf, named, restoreFiles } from './worktrees.ts'
+import { named, restoreFiles } from './worktrees.ts'
 
 /** Branches that keep moving are left to the user after as many new candidates. */
 const MOST_RECHECKS = 3
@@ -350,8 +350,7 @@ export class TaskValidation {
     const record = this.records.get(run.id)
     const { root, workspace, previousWorkspaces = [], workspaceProfile: profile, quality } = record
     if (!workspace) throw new Error('Рабочая копия не создана')
-    const begunAt = await beginningOf([...previousWorkspaces, workspace])
-    const candidate = await prepareMergeCandidate(workspace, begunAt).catch((error: unknown) => {
+    const candidate = await prepareMergeCandidate(workspace, previousWorkspaces).catch((error: unknown) => {
       if (error instanceof MendableError) return error
       throw error
     })
@@ -403,7 +402,7 @@ export class TaskValidation {
     const setup = profile?.config.setup ?? []
     const faultOf = async (failed: CommandResult) => {
       const place = freshCopy(worktree, setup, leftOut, sketchOf(projectOf(worktree)), record)
-      const howTo = await howToCatchUp(workspace, candidate, begunAt)
+      const howTo = await howToCatchUp(workspace, candidate, previousWorkspaces)
       return faultOfCommand(failed, place + howTo, howTo ? candidate.targetBranch : undefined)
     }
     const unprepared = await runAll(setup, 'candidateSetup', ' setup', worktree)
