@@ -491,6 +491,17 @@ test('a prompt that the user has put aside in Claude Code goes along when its pr
   expect(await left()).toEqual(['', []])
 })
 
+test('a prompt that Claude Code has taken counts as sent though one that the user had put aside is back in its place', async () => {
+  await syncClaudeHooks(true)
+  await start({})
+  type('почини вход')
+  await settled(() => expect(terminals.mirror.screen('p')).toMatch(/^❯ почини вход/m))
+  type('\x13')
+  await settled(() => expect(terminals.mirror.screen('p')).toContain('draft stashed'))
+  expect(await harness.prompts.submit('p', 'ответь 42')).toEqual({ ok: true })
+  expect(harness.prompts.draftOf('p')).toBe('почини вход')
+})
+
 test('the last answer of a pane is that of its present program, and whole', async () => {
   const transcriptPath = join(agents.home, 'session.jsonl')
   const message = { role: 'assistant', content: [{ type: 'text', text: 'of Claude Code' }] }

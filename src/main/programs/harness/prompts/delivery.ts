@@ -617,12 +617,13 @@ export class PromptDelivery {
     }
     for (let presses = 0; presses < MAX_ENTERS && !hasTyped(); presses++) {
       const before = this.probe.readBuffer(paneId)
-      const hasText = this.inputState(paneId) === 'draft'
+      const hadText = this.inputState(paneId) === 'draft'
+      const hadAside = this.promptAside(paneId) !== ''
       this.entering.set(paneId, text)
       const isPressed = this.keyboard.sendText(paneId, '', true)
       this.entering.delete(paneId)
       if (!isPressed) return NO_PROGRAM
-      const fate = await this.textSent(paneId, before, hasText, waits)
+      const fate = await this.textSent(paneId, { before, hadText, hadAside }, waits)
       if (fate !== 'kept') return fate === 'sent' ? undefined : NOT_SEEN_TAKEN
     }
     return NOT_SEEN_TAKEN
@@ -631,8 +632,7 @@ export class PromptDelivery {
   /** What the input box shows to have become of the text after an Enter; nothing when it still stands there unread. */
   private async textSent(
     paneId: string,
-    before: string,
-    hadText: boolean,
+    { before, hadText, hadAside }: { before: string; hadText: boolean; hadAside: boolean },
     waits: (waited: number) => void,
   ): Promise<'sent' | 'kept' | undefined> {
     let drawnAt: number | undefined
@@ -640,6 +640,8 @@ export class PromptDelivery {
       const state = this.inputState(paneId)
       // A box that can't be read tells nothing, and the list or question in its place comes from the Enter.
       if ((state !== 'free' && state !== 'draft') || this.probe.asksHuman(paneId)) return 'sent'
+      // What the human had put aside takes the place of a text that has gone.
+      if (hadAside && !this.promptAside(paneId)) return 'sent'
       hadText ||= state === 'draft'
       if (this.probe.readBuffer(paneId) !== before) drawnAt ??= waited
       const isDrawn = drawnAt !== undefined && waited - drawnAt >= DRAWN_MS
