@@ -357,10 +357,12 @@ export class PromptDelivery {
     // A program that knows the key has said so by then. Any other has left the prompt in its box.
     const isDrawn = aside.isTold || this.clock.now() - aside.at >= TAKEN_CEILING_MS
     const state = this.inputState(paneId)
-    const isInBox = !isHeld && state === 'draft' && this.probe.typedLines(paneId).startsWith(aside.shown)
+    const shown = this.probe.typedLines(paneId)
+    const isInBox = !isHeld && state === 'draft' && shown.startsWith(aside.shown)
     if (isDrawn && !isHeld && (isInBox || state === 'free')) {
       this.aside.delete(paneId)
-      if (isInBox && !this.drafts.has(paneId)) {
+      // What was typed before may have been a quick answer to a question.
+      if (isInBox && (shown === aside.shown || !this.drafts.has(paneId))) {
         this.drafts.set(paneId, { draft: aside.text, submitted: [] })
         this.edited.delete(paneId)
       }
