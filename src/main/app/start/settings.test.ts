@@ -391,6 +391,8 @@ const EFFECTS: EffectsIn<'application'> = {
       await new Promise<void>((resolve) => app.terminals.mirror.afterParsed(PANE, resolve))
       const { data } = (await ask('pty:snapshot', PANE)) as { data: string }
       closePane()
+      // What a pane has printed stays in it at a smaller depth too.
+      app.terminals.mirror.drop(PANE)
       return data.split('строка').length > 500
     },
     seen: false,
