@@ -678,3 +678,19 @@ test('a prompt that its program does not put aside, but sends with the next Ente
   vi.advanceTimersByTime(5000)
   expect(prompts.promptAside('p')).toBe('')
 })
+
+test('a prompt that was put aside is kept also where the program says so in other words', () => {
+  Object.assign(screen, { input: 'draft', typedLines: 'почини вход' })
+  prompts.notePutAside('p')
+  prompts.noteTyped('p', '\x13')
+  Object.assign(screen, { input: 'free', typedLines: '' })
+  vi.advanceTimersByTime(5000)
+  expect(prompts.promptAside('p')).toBe('почини вход')
+  Object.assign(screen, { input: 'draft', typedLines: 'спроси ls' })
+  prompts.noteTyped('p', '\r')
+  Object.assign(screen, { input: 'free', typedLines: '' })
+  expect(prompts.promptAside('p')).toBe('почини вход')
+  // It is back after that prompt.
+  Object.assign(screen, { input: 'draft', typedLines: 'почини вход' })
+  expect(prompts.promptAside('p')).toBe('')
+})

@@ -208,8 +208,14 @@ export class PromptDelivery {
   private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, BegunLine>()
-  /** by pane: the prompt that the human has put aside, how its box showed it, when, and whether the program has said so */
-  private readonly aside = new Map<string, { text: string; shown: string; at: number; isTold: boolean }>()
+  /**
+   * By pane: the prompt that the human has put aside, how its box showed it, when, whether the program has said so, and whether
+   * he has sent it from there all the same.
+   */
+  private readonly aside = new Map<
+    string,
+    { text: string; shown: string; at: number; isTold: boolean; isSent: boolean }
+  >()
   /** panes with a line that the human has not only typed */
   private readonly edited = new Set<string>()
   /** panes whose question gets what the human types */
@@ -316,7 +322,7 @@ export class PromptDelivery {
   /** The human typed into the pane. */
   noteTyped(paneId: string, data: string): void {
     const now = this.clock.now()
-    this.promptAside(paneId)
+    this.promptAside(paneId, sendsLine(data))
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
     this.typedAt.set(paneId, now)
     this.sentLines.delete(paneId)
@@ -344,22 +350,25 @@ export class PromptDelivery {
     const text = this.begunText(paneId)
     if (!text) return
     const shown = this.probe.typedLines(paneId) || text
-    this.aside.set(paneId, { text, shown, at: this.clock.now(), isTold: false })
+    this.aside.set(paneId, { text, shown, at: this.clock.now(), isTold: false, isSent: false })
     this.drafts.delete(paneId)
   }
 
-  /** That line, which only the program's memory has; '' once it is back. */
-  promptAside(paneId: string): string {
+  /** That line, which only the program's memory has; '' once it is back. `isSending`: the human presses Enter now. */
+  promptAside(paneId: string, isSending = false): string {
     const aside = this.aside.get(paneId)
     if (!aside) return ''
     const isHeld = this.probe.holdsPrompt(paneId)
     aside.isTold ||= isHeld
-    // A program that knows the key has said so by then. Any other has left the prompt in its box.
+    // By then the screen shows what the key has done.
     const isDrawn = aside.isTold || this.clock.now() - aside.at >= TAKEN_CEILING_MS
     const state = this.inputState(paneId)
     const shown = this.probe.typedLines(paneId)
     const isInBox = !isHeld && state === 'draft' && shown.startsWith(aside.shown)
-    if (isDrawn && !isHeld && (isInBox || state === 'free')) {
+    aside.isSent ||= isSending && isInBox
+    // An empty box alone says nothing: another version may have put the prompt aside in words that are not known here.
+    const isGone = state === 'free' && (aside.isTold || aside.isSent)
+    if (isDrawn && !isHeld && (isInBox || isGone)) {
       this.aside.delete(paneId)
       // What was typed before may have been a quick answer to a question.
       if (isInBox && (shown === aside.shown || !this.drafts.has(paneId))) {
