@@ -172,6 +172,8 @@ test.each<[ChangedFile['status'], boolean, boolean]>([
   ['untracked', false, true],
   ['added', false, true],
   ['added', true, false],
+  ['renamed', false, true],
+  ['renamed', true, false],
   ['modified', false, false],
 ])(
   'whoever takes back a file that is %s (staged: %s) is told whether it will be deleted',

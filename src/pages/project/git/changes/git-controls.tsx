@@ -75,8 +75,12 @@ function lackingFor({ files, operation }: GitStatusSnapshot): string | undefined
   return files.every(ownRepository) ? 'Изменений для коммита нет' : 'Сначала выберите файл и добавьте его в индекс'
 }
 
-/** The index has no version to which it could go back: neither of a new file nor of one that `git add -N` has announced. */
-const isOnlyOnDisk = ({ status, staged }: ChangedFile) => status === 'untracked' || (status === 'added' && !staged)
+/**
+ * The index has no version to which it could go back: neither of a new file nor of one that `git add -N` has announced, also
+ * under a new name.
+ */
+const isOnlyOnDisk = ({ status, staged }: ChangedFile) =>
+  status === 'untracked' || (!staged && ['added', 'renamed', 'copied'].includes(status))
 
 function questionFor(action: GitAction, { branch, upstream, files }: GitStatusSnapshot): string {
   if (action.kind === 'discard') {
