@@ -382,7 +382,11 @@ test('a server that is bought but not ready yet is no failed order', async () =>
   )
   const told = await use('hosting_order', { plan: 'p1', location: 'de', hostname: 'shop' })
   expect(told).toMatch(/^Сервер «shop» заказан и выдан .*: Сервер не отвечает по SSH\nВторой не заказывай/)
-  expect(confirm.mock.lastCall![0].detail).toContain('Продлевается сервер только с баланса облака')
+  const paying = 'Деньги спишутся с баланса YeltoCode; если его не хватит, откроется страница оплаты.'
+  expect(confirm.mock.lastCall![0].detail).toContain(`${paying} Продлевается сервер только с баланса облака`)
+  Object.assign(cloud, { mode: 'sandbox' })
+  await use('hosting_order', { plan: 'p1', location: 'de', hostname: 'shop' })
+  expect(confirm.mock.lastCall![0].detail).toBe(`Это песочница: деньги ненастоящие. ${paying}`)
 })
 
 test('an order whose answer was lost is repeated under its own name', async () => {

@@ -203,11 +203,12 @@ const order: HostingTool = async ({ args, caller, signal, service, tasks, agent,
   const price = billingMode === 'hourly' ? `${rub(hourlyPrice)} в час` : `${rub(monthlyPrice)} в месяц`
   const size = `${plan.cpu} CPU, ${gigabytes(plan.memoryMb)} ГБ RAM, ${plan.diskGb} ГБ`
   const askedAt = Date.now()
-  const play = cloud.mode === 'sandbox' ? 'Это песочница: деньги ненастоящие. ' : ''
+  const paying = 'Деньги спишутся с баланса YeltoCode; если его не хватит, откроется страница оплаты.'
+  const isPlay = cloud.mode === 'sandbox'
   await ask({
     title: 'Заказ сервера',
     message: `${agent} хочет заказать сервер «${hostname}»: ${plan.name}, ${size}, ${hostingLocationName(location)} - ${price}.`,
-    detail: `${play}Деньги спишутся с баланса YeltoCode; если его не хватит, откроется страница оплаты. ${RENEWED_FROM_BALANCE}`,
+    detail: isPlay ? `Это песочница: деньги ненастоящие. ${paying}` : `${paying} ${RENEWED_FROM_BALANCE}`,
     action: 'Заказать',
   })
 
