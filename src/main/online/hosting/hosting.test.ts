@@ -243,13 +243,14 @@ test('a rented server is waited for while it starts, and is ready also when the 
   writeFileSync(ssh, `#!/bin/sh\n${starting}\n${says}\n`, { mode: 0o755 })
   const services = [{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }]
   const cloud = vi.fn().mockResolvedValueOnce({ services }).mockRejectedValue(new Error('нет связи'))
-  const states: string[] = []
+  const told: string[] = []
   const service: HostingService = serviceWith({
     folder: join(folder, 'ready'),
     cloud,
     sshBinary: () => ssh,
-    emit({ state }) {
-      states.push(state)
+    emit({ state, line }) {
+      // Lines that follow each other closely come together.
+      told.push(...(line?.split('\n') ?? [state]))
       // Has the cloud asked again.
       service.server('cloud:unknown').catch(() => {})
     },
@@ -258,8 +259,8 @@ test('a rented server is waited for while it starts, and is ready also when the 
     runtime: { state: 'ready' },
     apps: [{ domains: [], addons: [] }],
   })
-  // Begun, waits, ready.
-  expect(states).toEqual(['running', 'running', 'running', 'done'])
+  const lines = ['Сервер ещё запускается. Жду, когда он ответит...', 'Сервер готов к публикации приложений']
+  expect(told).toEqual(['running', ...lines, 'done'])
 })
 
 test('a rented server that refuses this computer is waited for only by whoever has just ordered it', async () => {
