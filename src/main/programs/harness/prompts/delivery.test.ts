@@ -694,3 +694,14 @@ test('a prompt that was put aside is kept also where the program says so in othe
   Object.assign(screen, { input: 'draft', typedLines: 'почини вход' })
   expect(prompts.promptAside('p')).toBe('')
 })
+
+test('a prompt that comes back right after a quick answer is kept without that answer', () => {
+  Object.assign(screen, { input: 'draft', typedLines: 'почини вход' })
+  prompts.noteTyped('p', 'почини вход')
+  prompts.notePutAside('p')
+  Object.assign(screen, { input: 'free', typedLines: '' })
+  for (const key of ['спроси', '\r', '1']) prompts.noteTyped('p', key)
+  vi.advanceTimersByTime(5000)
+  Object.assign(screen, { input: 'draft', typedLines: 'почини вход' })
+  expect([prompts.promptAside('p'), prompts.draftOf('p')]).toEqual(['', 'почини вход'])
+})
