@@ -2,7 +2,7 @@
 // What each setting does in a window. Those that the main process sees to are in main/app/start/settings.test.ts.
 
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { act, useState } from 'react'
+import { act, useRef, useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { lastTheme } from '#pages/kit/themes'
@@ -154,9 +154,14 @@ async function listensOn() {
 }
 
 function Chat({ onSend }: { onSend(text: string): void }) {
-  const [value, onChange] = useState('')
+  const [value, setValue] = useState('')
+  const held = useRef('')
   const attachments = useAttachments('c')
-  const text = { value, textNow: () => value, onChange }
+  const onChange = (text: string) => {
+    held.current = text
+    setValue(text)
+  }
+  const text = { value, textNow: () => held.current, onChange }
   return <Composer {...{ root: '/w', busy: false, onStop() {}, ...text, onSend, attachments }} />
 }
 /** What a chat makes of a dictated text, and of a name that the user corrects in it. */
@@ -170,6 +175,8 @@ async function dictated() {
     await vi.advanceTimersByTimeAsync(0)
     microphone.hear(5)
     main.emit('onSttFinal', { sessionId: 's', text: 'открой ельтокод' })
+    microphone.hear(40, 0)
+    main.emit('onSttState', { sessionId: 's', state: 'listening', provider: 'whisper', recognising: false })
   })
   const sent = onSend.mock.calls.length > 0
   if (!sent) await inTime(() => fireEvent.change(input(), { target: { value: 'открой YeltoCode' } }))

@@ -97,7 +97,12 @@ const status: HostingTool = async ({ args, service, signal }) => {
   }
   const { cloud, servers, publicKey, sshAvailable, jobs } = snapshot
   const nameOf = (id: string) => servers.find((server) => server.id === id)?.name ?? id
-  const lines = servers.filter(isMeant).flatMap((server) => {
+  const running = jobs.filter(({ state }) => state === 'running')
+  /** A new server lets nobody in until it has started. */
+  const isStarting = ({ id, runtime }: HostingServer) =>
+    runtime.error === RENTED_REFUSED && running.some(({ kind, serverId }) => kind === 'prepare' && serverId === id)
+  const lines = servers.filter(isMeant).flatMap((known) => {
+    const server: HostingServer = isStarting(known) ? { ...known, runtime: { state: 'unknown' } } : known
     const { state, error } = server.runtime
     const mayNeedKey = state === 'unreachable' && (server.source === 'own' || error === RENTED_REFUSED)
     const needsKey = mayNeedKey && publicKey
@@ -112,7 +117,6 @@ const status: HostingTool = async ({ args, service, signal }) => {
     )
   }
   if (!sshAvailable) lines.push('В системе нет клиента ssh: в Windows нужен компонент «Клиент OpenSSH».')
-  const running = jobs.filter(({ state }) => state === 'running')
   for (const { kind, app, serverId, startedAt, by } of running) {
     const what = kind === 'deploy' ? `публикация ${app ?? ''}` : 'подготовка сервера'
     lines.push(`Идёт: ${what} на ${nameOf(serverId)}, ${ago(startedAt)}${by ? `, запустил ${by}` : ''}`)
