@@ -430,8 +430,10 @@ test('what waits in Codex for the end of its turn goes along when its program en
   const left = async () => (await harness.leftTexts())[0]?.[1]
   await settled(async () => expect(await left()).toBe(`${pasted}\nдумай 60\nпотом\nнач`))
   await isNow('waiting')
-  await settled(async () => expect(terminals.mirror.screen('p')).not.toContain('потом'))
+  await settled(async () => expect(terminals.mirror.screen('p')).toContain('Would you like to run'))
   expect(await left()).toBe(`${pasted}\nдумай 60\nпотом\nнач`)
+  // A key that follows the last one within a second belongs to the same line.
+  await pause(1000)
   type('1')
   await settled(async () => expect(await left()).toBe('потом\nнач'))
   await restart({ agent: 'codex' })

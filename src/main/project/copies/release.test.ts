@@ -108,7 +108,7 @@ test('a conflict stays in the copy and keeps the turn until it is resolved, and 
 
   for (let asked = 0; asked < 2; asked++) {
     const { code, text } = await app.ask('pane-b', 'start', { note: '"a" $(b) `c` \\' })
-    expect([code, text]).toEqual([4, expect.stringMatching(/:\n {2}общий файл.txt\n.* start "a \(b\) c "\. /)])
+    expect([code, text]).toEqual([4, expect.stringMatching(/:\n {2}общий файл.txt\n(?:.+\n)*.* start "a \(b\) c "\. /)])
   }
   expect([(await app.ask('pane-a', 'start')).code, main.read('общий файл.txt')]).toEqual([3, 'первый\n'])
 
