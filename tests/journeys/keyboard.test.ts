@@ -180,12 +180,13 @@ test('a combination goes by the place of its key, runs once and types nothing', 
   await page.evaluate(() => yelto.ptyInput('t1', 'end'))
   await screenShows(page, 't1', /startend$/)
 
-  // A window of one workspace has no use for the keys of the main one: its terminal gets them.
+  // A window of one workspace has no use for the keys of the main one, and an agent would take some of them for Escape.
   await page.evaluate(() => yelto.popoutWorkspace('w1'))
   const other = await journey.application.pageWith('popout=')
   await other.locator('[data-pane-id="t1"] .xterm-helper-textarea').focus()
   await other.keyboard.press('Control+Alt+KeyN')
-  await screenShows(page, 't1', /startend\^\[\^N$/)
+  await other.keyboard.type('x')
+  await screenShows(page, 't1', /startendx$/)
 })
 
 test('the palette understands either layout and knows what each window can do', async () => {
