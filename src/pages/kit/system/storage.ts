@@ -20,7 +20,7 @@ type WindowKey =
 /** Of all windows: whoever holds one in memory follows what the others write. */
 type ApplicationKey =
   | `yelto.${`yelt${'Chats' | 'History' | 'Follow' | 'Bar'}` | `noteDraft:${string}`}`
-  | `yelto.${'media.player' | 'emojiRecent' | 'lastTheme' | 'lastDarkTheme' | 'lastProject' | `phone.pane.${string}`}`
+  | `yelto.${'media.player' | 'emojiRecent' | 'lastTheme' | 'lastDarkTheme' | `phone.pane.${string}`}`
   | `yelto.${`worktree.${'count' | 'agent' | 'prefix'}` | 'communityWriter'}`
   | `yelto_games_${'history_v1' | 'rating_v1' | 'sound'}`
   | `agent-queue:${'skip' | 'morning-hidden'}`

@@ -12,7 +12,7 @@ import { useStore, useWorkspace } from '#pages/model/workspaces'
 import type { ChatMeta } from '#shared/programs/chats'
 import type { DetectedEngine } from '#shared/programs/engines'
 import type { Delivered } from '#shared/programs/terminals'
-import type { Workspace } from '#shared/window/state'
+import { uid, type Workspace } from '#shared/window/state'
 import { harnessPart } from '../part.ts'
 import { shareFirstTasks } from './first-task.ts'
 import { LaunchGrid } from './launch-grid.tsx'
@@ -82,7 +82,6 @@ const press = (key: string, at: Element = field()) =>
   })
 
 beforeEach(() => {
-  localStorage.clear()
   folders.clear()
   folders.add('/home/ann')
   fakeBridge(bridge)
@@ -182,9 +181,8 @@ test.each<[string, Delivered, string | undefined]>([
 })
 
 test('a new workspace gets a folder of its own and may still choose another', async () => {
-  folders.add('/home/ann/YeltoCode/project-1')
   await draw({ name: 'Новый воркспейс', root: '', folderSetupPending: true })
-  const own = '/home/ann/YeltoCode/project-2'
+  const own = '/home/ann/YeltoCode/project-w'
   expect(useStore.getState().workspaces[0]).toMatchObject({ root: own, folderSetupPending: true })
   expect(text('h1')).toBe('С чего начнём?')
   expect(text('.project-folder-current span')).toBe(own)
@@ -263,23 +261,22 @@ test('two preparations of one workspace make one folder', async () => {
   expect(bridge.fsMkdir.mock.calls.filter(([path]) => path === first)).toHaveLength(1)
 })
 
-test('a project never gets the path of an earlier one, also when that was renamed or deleted', async () => {
-  const first = await prepareProjectRoot('x')
+test('a project never gets the path of an earlier one, also when that was moved away', async () => {
+  const first = await prepareProjectRoot(uid())
   folders.delete(first)
-  expect(await prepareProjectRoot('y')).toBe(first.replace(/\d+$/, (number) => String(Number(number) + 1)))
+  expect(await prepareProjectRoot(uid())).not.toBe(first)
 })
 
-test("a folder that another profile has made at the same moment stays that profile's", async () => {
-  const taken: string[] = []
+test.each([
+  ['by another window at the same moment', true, '/home/ann/YeltoCode/project-y'],
+  ['by nobody', false, 'нет прав'],
+])('a folder that was made %s', async (_, isThere, expected) => {
   bridge.fsMkdir.mockImplementation(async (path) => {
-    folders.add(path)
-    if (!path.includes('project-') || taken.length > 0) return
-    taken.push(path)
-    throw new Error('EEXIST')
+    if (isThere || !path.includes('project-')) folders.add(path)
+    if (path.includes('project-')) throw new Error('нет прав')
   })
   onTestFinished(() => void bridge.fsMkdir.mockImplementation(async (path) => void folders.add(path)))
-  const root = await prepareProjectRoot('y')
-  expect([taken.length, taken.includes(root), folders.has(root)]).toEqual([1, false, true])
+  expect(await prepareProjectRoot('y').catch((error: Error) => error.message)).toBe(expected)
 })
 
 test('recent folders: the last five others, the newest first, each once', () => {

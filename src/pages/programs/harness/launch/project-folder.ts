@@ -1,9 +1,8 @@
-import { ofApplication } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
-import { serialQueue } from '#shared/base'
 
 const ABSOLUTE = /^(?:[a-z]:[\\/]|\/)/i
-const LAST_NUMBER = 'yelto.lastProject'
+/** Enough to be the only one, and short enough for the address of a site. */
+const ID_LENGTH = 8
 
 /** The folder as the file system names it; nothing for what is no folder. */
 export async function resolveFolder(path: string): Promise<string | undefined> {
@@ -26,29 +25,15 @@ export async function projectLibraryRoot(): Promise<string> {
 
 /** By workspace: two views that ask at the same time get one folder. */
 const preparing = new Map<string, Promise<string>>()
-/** The next one has to see which name the last has taken. */
-const turns = serialQueue()
 
-const isTaken = async (path: string) => (await yelto.pathResolve(path, ''))?.exists ?? false
-
-/** No number comes again: a site is known by the path it was published from, also when that folder has moved away. */
-async function makeNextFolder(library: string): Promise<string> {
-  for (let number = (Number(ofApplication.read(LAST_NUMBER)) || 0) + 1; ; number++) {
-    const path = `${library}/project-${number}`
-    if (await isTaken(path)) continue
-    try {
-      await yelto.fsMkdir(path, true)
-      ofApplication.write(LAST_NUMBER, String(number))
-      return path
-    } catch (error) {
-      // Another profile may have been faster.
-      if (!(await isTaken(path))) throw error
-    }
-  }
-}
-
-async function prepare(): Promise<string> {
-  const root = await resolveFolder(await makeNextFolder(await projectLibraryRoot()))
+/** Never called like an earlier one: a site that was published from a folder since moved away is known by its path. */
+async function prepare(workspaceId: string): Promise<string> {
+  const path = `${await projectLibraryRoot()}/project-${workspaceId.slice(0, ID_LENGTH)}`
+  await yelto.fsMkdir(path, true).catch(async (error) => {
+    // Another window that shows the workspace may have been faster.
+    if (!(await resolveFolder(path))) throw error
+  })
+  const root = await resolveFolder(path)
   if (!root) throw new Error('Не удалось создать папку проекта')
   return root
 }
@@ -57,7 +42,7 @@ async function prepare(): Promise<string> {
 export function prepareProjectRoot(workspaceId: string): Promise<string> {
   const running = preparing.get(workspaceId)
   if (running) return running
-  const request = turns.run(prepare).finally(() => preparing.delete(workspaceId))
+  const request = prepare(workspaceId).finally(() => preparing.delete(workspaceId))
   preparing.set(workspaceId, request)
   return request
 }
