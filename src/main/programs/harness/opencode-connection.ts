@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { NO_KEYCHAIN } from '#main/base/platform'
+import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
 import { createEvents, type EventSource, isRecord, isText, serialQueue } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
 import type { OpenCodeConnectionView } from '#shared/programs/harness'
@@ -176,14 +176,16 @@ export function createOpenCodeConnection({
     if (!apiKey) return { version: 2, provider, model, baseUrl, protocol, ciphertext: '' }
     if (!keychain.available()) throw new Error(`API-ключ не сохранён. ${NO_KEYCHAIN}`)
     const secret: Secret = { apiKey, provider, baseUrl: baseUrl ?? '' }
-    const ciphertext = Buffer.from(keychain.encrypt(JSON.stringify(secret))).toString('base64')
-    return { version: 2, provider, model, baseUrl, protocol, ciphertext }
+    return { version: 2, provider, model, baseUrl, protocol, ciphertext: sealText(keychain, JSON.stringify(secret)) }
   }
 
   function openKey({ version, provider, baseUrl = '', ciphertext }: ConnectionRecord): string {
     if (!ciphertext) return ''
     if (!keychain.available()) throw new Error('Ключница ОС недоступна. Откройте её и перезапустите YeltoCode')
-    const opened = keychain.decrypt(Buffer.from(ciphertext, 'base64'))
+    const opened = openText(keychain, ciphertext)
+    if (opened === undefined) {
+      throw new Error('Ключ OpenCode не расшифрован: ключница ОС закрыта или сменилась. Введите ключ заново')
+    }
     if (version === 1) return opened
     const secret = JSON.parse(opened) as Partial<Secret> | null
     if (secret?.provider !== provider || secret.baseUrl !== baseUrl || !isText(secret.apiKey)) {

@@ -244,6 +244,15 @@ describe('the model connection', () => {
     expect((await connection.openCodeConnectionEnvReady()).env).toMatchObject({ YELTO_OPENCODE_API_KEY: 'sk-1' })
   })
 
+  it('asks for the key again when the system’s key ring is a new one', async () => {
+    const connection = create()
+    await connection.saveOpenCodeConnection(remote)
+    vi.spyOn(keychain, 'decrypt').mockImplementationOnce(() => {
+      throw new Error('Unsupported state or unable to authenticate data')
+    })
+    await expect(connection.openCodeConnectionEnvReady()).rejects.toThrow(/не расшифрован.* Введите ключ заново/)
+  })
+
   it('writes no key without a keychain', async () => {
     keychain.open = false
     await expect(create().saveOpenCodeConnection(remote)).rejects.toThrow('API-ключ не сохранён')
