@@ -3,16 +3,16 @@ import { readdir } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { silenceDisk } from '../../../../../tests/silent-disk.ts'
 import { testSkillsHome } from '../testing.ts'
-import { createOwnSkills } from './own-skills.ts'
+import { createOwnSkills, type OwnSkillsDeps } from './own-skills.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
 /** The user's skills in a home folder with one project. */
-function start() {
+function start(changeProject: OwnSkillsDeps['changeProject'] = (_root, _paths, change) => change()) {
   const home = testSkillsHome()
   mkdirSync(home.path('app'))
   const removedLibrarySkill = vi.fn(async () => {})
-  const skills = createOwnSkills({ changeProject: (_root, _paths, change) => change(), removedLibrarySkill })
+  const skills = createOwnSkills({ changeProject, removedLibrarySkill })
   const app = { id: 'w1', name: 'Проба', root: home.path('app') }
   return {
     home,
@@ -222,6 +222,19 @@ test('a project whose disk keeps silent holds up no skill of the others', async 
   await vi.advanceTimersByTimeAsync(15_000)
   expect((await listed).map(({ slug }) => slug)).toEqual(['demo', 'cc'])
   await refused
+})
+
+test('a project into which something is being installed holds up only its own skills', async () => {
+  let finishInstall = () => {}
+  const installed = new Promise<void>((resolve) => {
+    finishInstall = resolve
+  })
+  const { skills, app, draft, listed } = start((_root, _paths, change) => installed.then(change))
+  const created = skills.createSkill({ ...draft, scope: 'workspace', root: app.root })
+  expect(await skills.createSkill(draft)).toMatchObject({ ok: true })
+  expect(await listed()).toEqual(['user demo'])
+  finishInstall()
+  expect(await created).toMatchObject({ ok: true })
 })
 
 test('a switch for Codex makes the copy first, and a limit switches the skill on for all others', async () => {

@@ -18,19 +18,20 @@ export interface OwnSkillsDeps extends Pick<EditingDeps, 'removedLibrarySkill'> 
 }
 
 export function createOwnSkills({ changeProject, removedLibrarySkill }: OwnSkillsDeps) {
-  /** Nobody waits in it for a disk that doesn't answer: the skills of all other projects would wait too. */
+  /**
+   * Nobody waits in it for a disk that doesn't answer, or until something is installed into a project: the skills of all
+   * other projects would wait too.
+   */
   const turns = serialQueue()
   const change: ChangeSkill = async ({ dir, codexDir, target }, work) => {
     const { scope, root = '' } = target
     if (scope === 'user') return turns.run(work)
     await requireDisk(root)
     const paths = [dir, codexDir, resolveSkillVisibilityPaths(target).claudeSettings]
-    return turns.run(() =>
-      changeProject(
-        root,
-        paths.map((path) => relative(root, path)),
-        work,
-      ),
+    return changeProject(
+      root,
+      paths.map((path) => relative(root, path)),
+      () => turns.run(work),
     )
   }
   async function look(workspaces: readonly SkillRoot[], migrates: boolean): Promise<MySkill[]> {
