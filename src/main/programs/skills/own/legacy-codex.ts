@@ -16,24 +16,17 @@ function done(reply: VisibilityReply): void {
 }
 
 /**
- * Moves that copy into the project when it is certainly this skill's: another of the known projects may have the same
- * one, and its agents need the copy too. Fails with words for the user.
+ * Moves that copy into the project when it is switched off. One that is on may as well be the user's own, which Codex reads
+ * everywhere. Fails with words for the user.
  */
-export async function migrateLegacyWorkspaceCodex(
-  { codexDir, target }: SkillFolders,
-  text: string,
-  projects: readonly string[],
-): Promise<void> {
+export async function migrateLegacyWorkspaceCodex({ codexDir, target }: SkillFolders, text: string): Promise<void> {
   const user = foldersBelow(undefined, target.slug)
   if (hasSkill(codexDir) || hasSkill(user.dir)) return
   const old = await readSkillText(user.codexDir)
-  if (old?.text !== text) return
+  if (!old?.disabled || old.text !== text) return
   const entries = await readdir(user.codexDir).catch(() => [''])
-  if (entries.some((name) => name !== SKILL_FILE && name !== DISABLED_FILE)) return
-  const skills = await Promise.all(projects.map((root) => readSkillText(foldersBelow(root, target.slug).dir)))
-  if (skills.filter((skill) => skill?.text === text).length > 1) return
+  if (entries.some((name) => name !== DISABLED_FILE)) return
 
-  // Off until it is whole, so that no session sees both.
   done(await setSkillVisibility(target, 'codex', false))
   try {
     await mkdir(codexDir, { recursive: true })
@@ -52,5 +45,4 @@ export async function migrateLegacyWorkspaceCodex(
     const failure = `Копия перенесена в проект, но старую глобальную не удалось убрать: ${userMessage(error)}`
     throw new Error(failure, { cause: error })
   }
-  if (!old.disabled) done(await setSkillVisibility(target, 'codex', true))
 }

@@ -189,7 +189,7 @@ test('each folder of skills is listed once, and old layouts are brought up to da
     '.claude/skills/none/readme.md': '',
     'app/.claude/skills/cc/SKILL.md': 'Проект',
     // Once the copies of all projects lay here.
-    '.agents/skills/cc/SKILL.md': 'Проект',
+    '.agents/skills/cc/SKILL.md.disabled': 'Проект',
   })
   const listed = await skills.list([app, { ...app, id: 'w2' }, { id: 'w3', name: 'Дом', root: home.root }, 'x'])
   expect(listed.map(({ slug, name, workspaceId }) => [slug, name, workspaceId])).toEqual([
@@ -198,17 +198,15 @@ test('each folder of skills is listed once, and old layouts are brought up to da
     ['cc', 'cc', 'w1'],
   ])
   expect(listed[0]).toMatchObject({ claudeEnabled: false, codexInstalled: false })
-  expect(await find('cc')).toMatchObject({ codexInstalled: true, codexEnabled: true, codexDrifted: false })
+  expect(await find('cc')).toMatchObject({ codexInstalled: true, codexEnabled: false, codexDrifted: false })
   expect([home.has('.agents/skills/cc'), home.read('app/.agents/skills/cc/SKILL.md')]).toEqual([false, 'Проект'])
 })
 
-test('a skill of Codex stays everywhere when several projects have the same one', async () => {
-  const { home, skills, app } = start()
-  const shop = { id: 'w2', name: 'Магазин', root: home.path('shop') }
-  const files = ['.agents', 'app/.claude', 'shop/.claude'].map((folder) => `${folder}/skills/cc/SKILL.md`)
-  home.write(Object.fromEntries(files.map((file) => [file, 'Общий'])))
-  expect(await skills.list([app, shop])).toMatchObject([{ codexInstalled: false }, { codexInstalled: false }])
-  expect([home.has('.agents/skills/cc/SKILL.md'), home.has(BACKUPS)]).toEqual([true, false])
+test('a skill that Codex reads everywhere stays there when a project has the same one', async () => {
+  const { home, find } = start()
+  home.write({ [`${CODEX}/SKILL.md`]: 'Общий', [`app/${CLAUDE}/SKILL.md`]: 'Общий' })
+  expect(await find('demo')).toMatchObject({ codexInstalled: false })
+  expect([home.has(`${CODEX}/SKILL.md`), home.has(BACKUPS), home.has(`app/${CODEX}`)]).toEqual([true, false, false])
 })
 
 test('a project whose disk keeps silent holds up no skill of the others', async () => {
