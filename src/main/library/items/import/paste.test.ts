@@ -26,6 +26,8 @@ test.each<[string, string[]]>([
   ['"docs": { "url": "https://x.test/mcp", "type": "SSE" },', ['JSON: docs = sse https://x.test/mcp']],
   ['{\n// мой\n"servers":{"a":{"command":"x","args":["[1,]","//no"],},},}', ['JSON: a = x [1,] //no']],
   ['{"url":"https://api.acme.test/v1"}', ['JSON: acme = http https://api.acme.test/v1']],
+  ['Добавьте:\n\n```json\n{"mcpServers":{"a":{"command":"x"}}}\n```\nи перезапустите.', ['JSON: a = x']],
+  ['```sh\nnpx -y pkg\n```\nОтвет:\n```json\n{"ok":true}\n```', ['команда запуска: pkg = npx -y pkg']],
   [
     'claude mcp add --transport http docs https://x.test/mcp -H "X-Key: a:b"',
     ['claude mcp add: docs = http https://x.test/mcp {"X-Key":"a:b"}'],

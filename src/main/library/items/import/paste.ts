@@ -6,6 +6,8 @@ import { linksIn, siteName } from './links.ts'
 import { dedupe } from './names.ts'
 
 const MAX_INPUT = 200_000
+/** Begins and ends a block of code in what a chat answered. */
+const FENCE = /^[ \t]*```.*$/m
 
 export interface Pasted {
   candidates: ImportCandidate[]
@@ -48,11 +50,13 @@ function parseLines(text: string): Pasted {
 export function parseImport(input: string): Pasted {
   const text = input.slice(0, MAX_INPUT).trim()
   if (!text) return { candidates: [], notes: [] }
-  const json = jsonIn(text)
-  if (json) {
-    const candidates = dedupe(parseMcpJson(json.value))
+  const pieces = text.split(FENCE).flatMap((piece) => piece.trim() || [])
+  const found = pieces.flatMap((piece) => jsonIn(piece) ?? [])
+  const servers = dedupe(found.flatMap(({ value }) => parseMcpJson(value)))
+  if (servers.length > 0) return { candidates: servers, notes: [] }
+  if (found.length > 0 && found.length === pieces.length) {
     const nothing = 'В JSON не нашлось MCP-серверов (ожидаются mcpServers, servers или command/url)'
-    return { candidates, notes: candidates.length > 0 ? [] : [nothing] }
+    return { candidates: [], notes: [nothing] }
   }
   if (/\[\s*mcp_servers\./.test(text)) return { candidates: dedupe(parseCodexToml(text)), notes: [] }
   return parseLines(text)
