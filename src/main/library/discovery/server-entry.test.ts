@@ -42,6 +42,16 @@ test('the key of a header gets a variable too', () => {
   expect(discoveryServer(item, given).headers).toEqual({ Authorization: `Bearer \${${variable}}` })
 })
 
+test.each([
+  ['once', {}, 'tok-123'],
+  ['once', { Authorization: `Bearer ${KEY}` }, 'tok-123'],
+  ['as typed', { Authorization: KEY }, 'Bearer tok-123'],
+])('a key that was copied with the word before it is sent with that word %s: %j', (_how, headers, sent) => {
+  const env = 'Authorization' in headers ? 'KEY' : 'Authorization'
+  const item = catalogServer({ inputs: [catalogInput(env)] }, { type: 'http', url: 'https://example.test/', headers })
+  expect(Object.values(keysOf(item, { [env.toLowerCase()]: 'Bearer tok-123' }))).toEqual([sent])
+})
+
 test.each<[reason: string, template: McpServerRecord, given?: Record<string, string>, inputs?: CatalogInput[]]>([
   ['Некорректные переменные подключения', { command: 'run' }, {}, [catalogInput('PATH')]],
   ['Некорректные переменные подключения', { command: 'run' }, {}, [inputs[0]!, { ...inputs[0]!, key: 'other' }]],

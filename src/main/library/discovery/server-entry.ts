@@ -37,7 +37,7 @@ export function namedInputs(item: CatalogItem): CatalogInput[] {
 
 /** The keys that the user gave, by their variables. */
 export const keysOf = (item: CatalogItem, values: InputValues): Record<string, string> =>
-  secretEnv({ ...item, inputs: namedInputs(item) }, values)
+  secretEnv(item, values, variablesOf(item))
 
 /**
  * The server as it is probed and later written into the project: plain values stand in it, keys only as references to

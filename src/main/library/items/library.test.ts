@@ -22,7 +22,9 @@ test('a server with a key: the key is in no file, no command line and no line fo
   const { agents, keys, preview, install, progress, on } = openLibrary([remote('demo')])
   const installed = vi.fn()
   on('installed', installed)
-  const request = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project, inputs: { authorization: KEY } }
+  // Copied with the word that stands before it in the header.
+  const inputs = { authorization: `Bearer ${KEY}` }
+  const request = { itemId: 'mcp:test/demo', scope: 'project', cwd: agents.project, inputs }
   const record = `{"type":"http","url":"https://mcp.example.test/mcp","headers":{"Authorization":"Bearer \${Authorization}"}}`
   const command = `claude mcp add-json demo '${record}' -s project`
 

@@ -64,12 +64,18 @@ function withVariables(item: CatalogItem, record: McpServerRecord, variableOf: V
   return JSON.parse(JSON.stringify(record), (_key, value) => (typeof value === 'string' ? rename(value) : value))
 }
 
+/** Many services show their key together with "Bearer", which the server's header may already have. */
+function valueFor(item: CatalogItem, input: CatalogInput, values: Values): string {
+  const hasWord = JSON.stringify(buildMcpJson(item, values)).includes(`Bearer ${reference(input.env)}`)
+  return hasWord ? typedFor(input, values).replace(/^Bearer\s+/i, '') : typedFor(input, values)
+}
+
 /** The keys that the user typed, by the variables that the item names. */
-export const secretEnv = (item: CatalogItem, values: Values): Record<string, string> =>
+export const secretEnv = (item: CatalogItem, values: Values, variableOf = asNamed): Record<string, string> =>
   Object.fromEntries(
     item.inputs
       .filter((input) => isSecret(input) && typedFor(input, values))
-      .map((input) => [input.env, typedFor(input, values)]),
+      .map((input) => [variableOf(input.env), valueFor(item, input, values)]),
   )
 
 /**
@@ -80,7 +86,7 @@ export function serverEnv(item: CatalogItem, values: Values, variableOf = asName
   const template = JSON.stringify(item.install)
   const needed = item.inputs.filter((input) => isSecret(input) || template.includes(reference(input.env)))
   const filled = needed.filter((input) => typedFor(input, values))
-  return Object.fromEntries(filled.map((input) => [variableOf(input.env), typedFor(input, values)]))
+  return Object.fromEntries(filled.map((input) => [variableOf(input.env), valueFor(item, input, values)]))
 }
 
 export const missingInputs = (item: CatalogItem, values: Values): CatalogInput[] =>
