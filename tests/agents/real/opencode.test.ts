@@ -5,7 +5,7 @@ import { opencodeScreenStatus } from '#main/programs/harness'
 import { opencodeCliMajor } from '#main/programs/sessions'
 import { run } from '../../../src/main/programs/sessions/opencode/run.ts'
 import { TITLE } from './model-service.ts'
-import { type RealPanes, startPanes } from './panes.ts'
+import { PATIENCE_MS, type RealPanes, startPanes } from './panes.ts'
 
 const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 4; ответь 42'
 
@@ -80,7 +80,7 @@ test('lists, exports, imports and deletes sessions', async () => {
     const { code, stdout, stderr } = await run('opencode', args, {
       cwd: panes.project,
       env: process.env,
-      timeout: 60_000,
+      timeout: PATIENCE_MS,
     })
     expect(code, stderr).toBe(0)
     return stdout

@@ -35,7 +35,7 @@ const noBrowser = () => expect.fail('There is no browser here')
 
 export const PANE = 'p1'
 /** On a busy machine the first start of OpenCode takes more than a minute. */
-const PATIENCE_MS = 170_000
+export const PATIENCE_MS = 170_000
 
 interface PageCommand {
   cmd: string
