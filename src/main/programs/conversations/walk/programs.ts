@@ -34,8 +34,10 @@ export interface Program {
 }
 
 const WORD = /#\w+#/g
+const DOT = Buffer.from('R0lGODlhAQABAIAAAExpcf8AACH5BAUAAAAALAAAAAABAAEAAAICTAEAOw==', 'base64')
 const wordsIn = (text: string): string[] => text.match(WORD) ?? []
-const picture = (word: string): string => Buffer.from(`picture ${word}`).toString('base64')
+/** One pixel, with the word after the picture's end. */
+const picture = (word: string): string => Buffer.concat([DOT, Buffer.from(word)]).toString('base64')
 /** A hand-off text quotes the conversation. */
 const says = (record: Json, word: string): boolean => {
   const json = JSON.stringify(record)

@@ -1,8 +1,10 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { describe, expect, it } from 'vitest'
 import { worktreesDirsOf } from '#main/base/git'
+import { dataUrl } from '#shared/platform'
 import { blocksText, type CanonSession, HANDOFF_MARKER } from '#shared/programs/canon'
 import { conversationOf, createStore, jsonLines, linesOfFile, refTo, said } from '../testing.ts'
 import { claudeAdapter } from './adapter.ts'
@@ -171,17 +173,32 @@ describe('reading', () => {
 })
 
 describe('writing', () => {
-  it('names a picture that is too large for Claude Code, and hands over the others', async () => {
+  it('hands over pictures as the model service takes them, and names one that it never would', async () => {
     const { ctx } = createStore()
-    const picture = (size: number) => {
-      const url = `data:image/png;base64,${'A'.repeat(size)}`
-      return { type: 'attachment', kind: 'image', url, placeholder: '[изображение]' } as const
-    }
-    const session = conversationOf([said('user', 'смотри', picture(5_242_880), picture(5_242_884))])
+    const picture = (bytes: Buffer) =>
+      ({ type: 'attachment', kind: 'image', url: dataUrl('image/png', bytes), placeholder: '[изображение]' }) as const
+    const made = (width: number, height: number, noise?: 'gaussian') =>
+      sharp({ create: { width, height, channels: 3, background: 'red', ...(noise && { noise: { type: noise } }) } })
+    const pictures = [
+      await made(20, 10).webp().toBuffer(),
+      await made(30, 9000).png().toBuffer(),
+      await made(1500, 1500, 'gaussian').png().toBuffer(),
+      Buffer.from('BM, as another program has it'),
+    ]
+    const session = conversationOf([said('user', 'смотри', ...pictures.map(picture))])
     const { path, warnings } = await claudeAdapter.write({ session, ctx, mode: 'create', appendFrom: 0 })
-    const [text, ...pictures] = linesOfFile(path)[0].message.content
+    const [text, ...images] = linesOfFile(path)[0].message.content
     expect(text).toEqual({ type: 'text', text: 'смотри\n\n[изображение]' })
-    expect(pictures.map(({ source }: { source: { data: string } }) => source.data.length)).toEqual([5_242_880])
+    const seen = images.map(async ({ source }: { source: { media_type: string; data: string } }) => {
+      expect(source.data.length).toBeLessThan(5_242_880)
+      const { format, width, height } = await sharp(Buffer.from(source.data, 'base64')).metadata()
+      return [source.media_type, format, width, height]
+    })
+    expect(await Promise.all(seen)).toEqual([
+      ['image/webp', 'webp', 20, 10],
+      ['image/jpeg', 'jpeg', 7, 2000],
+      ['image/jpeg', 'jpeg', 1500, 1500],
+    ])
     expect(warnings).toEqual([expect.stringContaining('картинка не перенесена')])
   })
 
@@ -189,7 +206,7 @@ describe('writing', () => {
     const { ctx, home } = createStore()
     const call = { type: 'tool_call', callId: 'fn.bash:0', name: 'bash', inputText: 'ls' } as const
     const session = conversationOf([
-      said('user', 'смотри', { type: 'attachment', kind: 'image', url: 'data:image/png;base64,AA', placeholder: '' }),
+      said('user', 'смотри', { type: 'attachment', kind: 'image', url: 'https://x.test/a.png', placeholder: '' }),
       said('assistant', { type: 'reasoning', text: 'думаю' }, call, {
         type: 'tool_result',
         callId: call.callId,
@@ -213,7 +230,7 @@ describe('writing', () => {
     const text = (words: string) => ({ type: 'text', text: words })
     expect(records.map(({ type, message }) => [type, message.content])).toEqual([
       ['user', `${HANDOFF_MARKER}\n\nперенос`],
-      ['user', [text('смотри'), { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'AA' } }]],
+      ['user', [text('смотри'), { type: 'image', source: { type: 'url', url: 'https://x.test/a.png' } }]],
       ['assistant', [text('думаю'), { type: 'tool_use', id: 'fn_bash_0', name: 'bash', input: { input: 'ls' } }]],
       ['user', [{ type: 'tool_result', tool_use_id: 'fn_bash_0', content: '(нет вывода)' }]],
       ['assistant', [text('готово')]],

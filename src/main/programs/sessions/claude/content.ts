@@ -11,12 +11,10 @@ import {
   toolCallArguments,
 } from '#shared/programs/canon'
 import type { Json } from '../fields.ts'
+import { IMAGE_DATA } from './pictures.ts'
 import { EMPTY_USER_TEXT } from './user-words.ts'
 
 const EMPTY_RESULT_TEXT = '(нет вывода)'
-/** In base64. Claude Code makes pictures smaller as they are attached, and ends the turn at a larger one in a session. */
-const MAX_IMAGE = 5 * 1024 * 1024
-const IMAGE_DATA = /^data:(image\/[\w.+-]+);base64,/
 
 export interface Said {
   role: 'user' | 'assistant'
@@ -63,13 +61,9 @@ function assistantBlock(block: CanonBlock, { origin }: CanonMessage, warnings: s
   }
 }
 
-function imageContent({ kind, url = '' }: AttachmentBlock, warnings: string[]): Json | undefined {
+function imageContent({ kind, url = '' }: AttachmentBlock): Json | undefined {
   if (kind !== 'image') return undefined
   const [prefix, media_type] = IMAGE_DATA.exec(url) ?? []
-  if (prefix && url.length - prefix.length > MAX_IMAGE) {
-    warnings.push('слишком большая картинка не перенесена в claude — приложите её ещё раз, если она нужна')
-    return undefined
-  }
   if (prefix) return { type: 'image', source: { type: 'base64', media_type, data: url.slice(prefix.length) } }
   return /^https?:\/\//i.test(url) ? { type: 'image', source: { type: 'url', url } } : undefined
 }
@@ -84,7 +78,7 @@ function userPiece(block: CanonBlock, warnings: string[]): (string | Json)[] {
       return [{ type: 'tool_result', tool_use_id: callIdOf(block), content, ...(block.isError && { is_error: true }) }]
     }
     case 'attachment':
-      return [imageContent(block, warnings) ?? block.placeholder]
+      return [imageContent(block) ?? block.placeholder]
     case 'system_note':
       return []
     case 'raw':

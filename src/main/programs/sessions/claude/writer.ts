@@ -10,6 +10,7 @@ import { readJsonLines } from '../stream/read-lines.ts'
 import { appendLines, encodeLines, writeWhole } from '../stream/write-lines.ts'
 import type { AdapterWriteRequest, AdapterWriteResult } from '../types.ts'
 import { locateTranscript, transcriptOf } from './listing.ts'
+import { withFittingPictures } from './pictures.ts'
 import { isSessionName, standardPath } from './project-key.ts'
 import { createRecorder } from './records.ts'
 import { speakerOf } from './transcript.ts'
@@ -66,12 +67,13 @@ export async function writeTranscript(request: AdapterWriteRequest): Promise<Ada
   const cwd = ctx.cwd.trim() || session.meta.cwd.trim()
   const { sessionId, path, exists } = await placeFor(request, cwd, warnings)
 
+  const carried = session.messages
+    .slice(exists ? Math.max(0, appendFrom) : 0)
+    .filter((message) => !isProgramNote(message) || ownRecords(message, 'claude').length > 0)
+  const messages = await withFittingPictures(carried, warnings)
   const parent = exists ? await lastConversationalUuid(path) : undefined
   if (exists && !parent) warnings.push('в целевом файле нет разговорных записей — цепочка начата заново')
   if (parent && !appendFrom) warnings.push('append с нулевого сообщения: история будет продублирована')
-  const messages = session.messages
-    .slice(exists ? Math.max(0, appendFrom) : 0)
-    .filter((message) => !isProgramNote(message) || ownRecords(message, 'claude').length > 0)
   const written = messages.length + (handshake ? 1 : 0)
   if (written === 0) warnings.push('переносить нечего — записана пустая сессия')
 

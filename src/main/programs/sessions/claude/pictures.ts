@@ -1,0 +1,47 @@
+import { dataUrl } from '#shared/platform'
+import type { CanonBlock, CanonMessage } from '#shared/programs/canon'
+import { ownRecords } from '../messages.ts'
+
+export const IMAGE_DATA = /^data:(image\/[\w.+-]+);base64,/
+const TYPES: readonly string[] = ['png', 'jpeg', 'gif', 'webp']
+/** A larger one is refused as soon as the conversation has many pictures. Claude Code makes them as small itself. */
+const MAX_SIDE = 2000
+/** In base64. */
+const MAX_LENGTH = 5 * 1024 * 1024
+
+async function fittingPicture(url: string): Promise<string> {
+  const { default: sharp } = await import('sharp')
+  const bytes = Buffer.from(url.replace(IMAGE_DATA, ''), 'base64')
+  const picture = sharp(bytes)
+  const { format, width, height } = await picture.metadata()
+  const fits = TYPES.includes(format) && Math.max(width, height) <= MAX_SIDE && url.length <= MAX_LENGTH
+  // The type that the address names may be that of a wrong file ending.
+  if (fits) return dataUrl(`image/${format}`, bytes)
+  const smaller = picture.autoOrient().resize(MAX_SIDE, MAX_SIDE, { fit: 'inside', withoutEnlargement: true })
+  return dataUrl('image/jpeg', await smaller.flatten({ background: 'white' }).jpeg({ quality: 90 }).toBuffer())
+}
+
+async function fitted(block: CanonBlock, warnings: string[]): Promise<CanonBlock> {
+  if (block.type !== 'attachment' || !block.url || !IMAGE_DATA.test(block.url)) return block
+  try {
+    return { ...block, url: await fittingPicture(block.url) }
+  } catch {
+    warnings.push('картинка не перенесена в claude: её формат не подходит — приложите её как PNG или JPEG')
+    return { ...block, url: '' } // the placeholder goes along
+  }
+}
+
+/** The model service refuses each further turn of a conversation that has a picture which it doesn't take. */
+export async function withFittingPictures(
+  messages: readonly CanonMessage[],
+  warnings: string[],
+): Promise<CanonMessage[]> {
+  const result: CanonMessage[] = []
+  for (const message of messages) {
+    const blocks: CanonBlock[] = []
+    const isOwn = ownRecords(message, 'claude').length > 0
+    for (const block of message.blocks) blocks.push(isOwn ? block : await fitted(block, warnings))
+    result.push({ ...message, blocks })
+  }
+  return result
+}
