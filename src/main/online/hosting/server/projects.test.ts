@@ -23,6 +23,11 @@ const vite = { scripts: { start: 'vite', build: 'vite build' } }
 const next = { scripts: { start: 'next start', build: 'next build' }, dependencies: { next: '16' } }
 const migrations = { 'prisma/migrations/migration_lock.toml': '' }
 const api = (name: string) => `${name} = FastAPI()\n`
+const celery = "import os\nfrom celery import Celery\napp = Celery('shop')\n"
+const django = { 'requirements.txt': 'django\ncelery', 'manage.py': '', 'shop/wsgi.py': '' }
+const express = (scripts: object, more = {}) => ({
+  'package.json': { scripts, dependencies: { express: '5' }, ...more },
+})
 const start = (command: string) => expect.stringContaining(`\nCMD ["sh", "-c", "exec ${command}"]\n`)
 
 const CASES: [string, Files, Record<string, unknown>][] = [
@@ -339,6 +344,106 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'requirements.txt': '', ...files },
     { kind: 'web', notice: expect.stringContaining(`не работают: ${idle}. `) },
   ]),
+  ...(
+    [
+      [{ ...django, 'shop/celery.py': celery }, 'celery -A shop.celery worker'],
+      [{ Dockerfile: 'CMD ["gunicorn", "shop.wsgi"]', 'shop/celery.py': celery }, 'celery -A shop.celery worker'],
+      [
+        {
+          Dockerfile: 'CMD ["gunicorn", "shop.wsgi"]',
+          'compose.yaml':
+            'services:\n  web:\n    build: .\n    command: python manage.py runserver\n  jobs:\n    build: .\n    command: ["celery", "-A", "shop", "worker"]\n',
+          'shop/celery.py': celery,
+        },
+        'celery -A shop worker',
+      ],
+      [express({ start: 'node server.js', worker: 'tsx src/worker.ts' }), 'npm run worker'],
+      [{ ...express({ start: 'node server.js' }), 'bot.js': "import { Telegraf } from 'telegraf'" }, 'node bot.js'],
+      [{ ...express({ start: 'node a' }), Procfile: 'web: node a\nworker: node dist/worker' }, 'node dist/worker'],
+    ] as [Files, string][]
+  ).map(([files, idle]): [string, Files, Record<string, unknown>] => [
+    `a site without its ${idle} beside ${Object.keys(files)}`,
+    files,
+    { notice: expect.stringContaining(`не работают: ${idle}. Чтобы исправить`) },
+  ]),
+  ...(
+    [
+      ['Django without a queue', { ...django, 'shop/tasks.py': 'from celery import shared_task' }],
+      [
+        'a site that does the work of its queue itself',
+        {
+          ...django,
+          'shop/celery.py': celery,
+          'shop/settings.py': 'CELERY_TASK_ALWAYS_EAGER = True',
+        },
+      ],
+      ['a queue that only tests have', { ...django, 'tests/celery.py': celery }],
+      [
+        'a Dockerfile that starts both by a script',
+        {
+          Dockerfile: 'CMD ["./start.sh"]',
+          'start.sh': 'celery -A shop worker &\nexec gunicorn shop.wsgi',
+          'shop/celery.py': celery,
+        },
+      ],
+      ['a Dockerfile with a supervisor', { Dockerfile: 'CMD ["supervisord"]', 'shop/celery.py': celery }],
+      [
+        'a Compose file with a database',
+        {
+          Dockerfile: 'CMD ["node", "server.js"]',
+          'docker-compose.yml':
+            'services:\n  app:\n    build: .\n    command: npm run dev\n  db:\n    image: postgres\n    command: postgres -c max_connections=9\n',
+        },
+      ],
+      [
+        'a site that starts its bot and its queue itself',
+        {
+          ...express({ start: 'node server.js', bot: 'node bot.js', worker: 'node worker.js' }),
+          'server.js': "require('./bot')\nfork('./worker.js')",
+          'bot.js': "require('telegraf')",
+          'worker.js': '',
+        },
+      ],
+      [
+        'a Discord bot with a page that keeps it awake',
+        {
+          ...express({ start: 'node .', dev: 'nodemon bot.js' }, { main: 'bot.js' }),
+          Procfile: 'worker: node bot.js',
+          'bot.js': "require('discord.js')",
+        },
+      ],
+      [
+        'a bot that is built',
+        {
+          'package.json': {
+            scripts: { start: 'node dist/bot.js', bot: 'tsx src/bot.ts' },
+            dependencies: { grammy: '1' },
+          },
+        },
+      ],
+      [
+        'both started side by side',
+        express({
+          start: 'concurrently "npm:server" "npm:worker"',
+          server: 'node server.js',
+          worker: 'node worker.js',
+        }),
+      ],
+      [
+        "a worker of the page's own",
+        express({
+          start: 'node server.js',
+          worker: 'esbuild src/worker.ts --platform=browser --outfile=public/worker.js',
+        }),
+      ],
+      ['a worker of Cloudflare', express({ start: 'node server.js', worker: 'wrangler dev src/worker.ts' })],
+      ['Next.js', { 'package.json': next }],
+    ] as [string, Files][]
+  ).map(([name, files]): [string, Files, Record<string, unknown>] => [
+    `nothing is lacking: ${name}`,
+    files,
+    { notice: '' },
+  ]),
   [
     'a bot beside another one, with which it would share the messages',
     { 'requirements.txt': 'aiogram', 'main.py': 'x', 'bot.py': 'import telebot\nbot.infinity_polling()\n' },
@@ -454,7 +559,11 @@ it.skipIf(!hasPython)('a site goes on as such with the start command that a noti
     'package.json': { devDependencies: { tailwindcss: '4' } },
     'main.py': api('app'),
   }
-  const projects: Files[] = [site, { ...site, 'bot.py': 'import aiogram\nrun_polling()\n' }]
+  const projects: Files[] = [
+    site,
+    { ...site, 'bot.py': 'import aiogram\nrun_polling()\n' },
+    { ...site, 'jobs/queue.py': celery },
+  ]
   for (const [at, files] of projects.entries()) {
     const project = write(join(folder, `advised-${at}`), files)
     const plan = () => callScript([`detect(*(lambda at: (at, manifest(at)))(${JSON.stringify(project)}))`])[0]

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 41
+VERSION = 42
 
 writing = threading.Lock()
 

@@ -60,8 +60,26 @@ BOT_WAITS = re.compile(r"polling|(?:bot|client)\.run\(")
 BOT_BEGINS = re.compile(r"polling|Thread\(|(?:asyncio|bot|client)\.run\(")
 BEGINS_AT_ONCE = re.compile(r"(?m)^(?:while True|[\w.]*polling\(|[\w.]+\.run\()")
 
-IMPORTS_BOT_RE = re.compile(r"(?m)^[ \t]*(?:from|import)[ \t]+bot\b")
+# Programs that work beside a site, for its queue or as its bot. The group is what whoever starts them names.
+BESIDE_SITE_RE = re.compile(
+    r"\b(celery)\s.*\bworker\b|\b(rq ?worker|queue:work|sidekiq)\b"
+    r"|(?<![\w=-])(?:python3?|node|nodemon|tsx|ts-node|bun)\s(?:.*[\s/.])?(worker|queue|bot)(?:\.(?:py|[cm]?[jt]s))?(?!\S)"
+)
+SCRIPT_BESIDE_RE = re.compile(r"(?:start:)?(?:worker|queue|bot)(?::start)?")
+COMPOSE = ("compose.yaml", "compose.yml", "docker-compose.yaml", "docker-compose.yml")
+# In a Procfile or a Compose file.
+COMMAND_RE = re.compile(r"(?m)^(?:[\w-]+|[ \t]+command):[ \t]*(.*\S)")
+CELERY_RE = re.compile(r"(?m)^\w+[ \t]*(?::[^=\n]+)?=[ \t]*(?:celery\.)?Celery\(")
+# In the settings of a site that does the work of its queue itself.
+EAGER = r"(?m)^CELERY_(?:TASK_)?ALWAYS_EAGER *= *True"
+# These start several programs, by settings of their own.
+STARTS_SEVERAL_RE = re.compile(r"supervisor|s6-|honcho|foreman|overmind|pm2|concurrently|npm-run-all|run-p\b")
+# How a program's own code names another file of it, by the file's name without its ending.
+NAMED = r"""(?m)^[ \t]*(?:from|import)\b.*\b{0}\b|["'`/]{0}(?:\.\w+)?["'`]"""
 NOT_STARTED = "Из программ проекта запущена одна, а эти не работают: {}."
+IN_DOCKER = (
+    " Чтобы исправить это, запускайте их той же командой (CMD в Dockerfile) или опубликуйте отдельными приложениями."
+)
 # The container only ends with the last program, so one beside it has to be started again here.
 BESIDE = "while sleep 5; do {}; done & "
 HOW_TO_START = "Чтобы исправить это, впишите в файл yelto.json в корне проекта {} и опубликуйте снова."
@@ -112,6 +130,7 @@ NOT_MIGRATED = "При запуске миграции {} не выполняю�
 HOW_TO_MIGRATE = " Выполните их сейчас, а чтобы дальше это делалось само, начните команду запуска ({}) с «{} &&»."
 # In a command, or in a program that calls Alembic itself.
 UPGRADES_RE = re.compile(r"(?s)\bupgrade\b.{0,80}\bheads?\b|\bdb upgrade\b|\bflask_migrate import[^\n]*\bupgrade\b")
+CODE_ENDING_RE = re.compile(r"\.(?:py|[cm]?[jt]sx?)$")
 TESTS_RE = re.compile(r"(?:^|/)(?:tests?/|test_|conftest)")
 
 # More than any file holds that a person wrote.
@@ -254,12 +273,17 @@ def docker_plan(folder, wishes):
     exposed = re.search(r"(?im)^[ \t]*EXPOSE[ \t]+([0-9]{1,5})", text)
     port = int(exposed.group(1)) if exposed else 0
     kind = "web" if "port" in wishes else "auto"
+    kind = kind if wishes.get("type", "docker") == "docker" else wishes["type"]
+    scripts = (read_text(folder, path) for path in files_below(folder) if path.endswith(".sh"))
+    idle = idle_programs(folder, kind, " ".join([text, *scripts]))
+    told = [told_migrations("Alembic", "CMD", "alembic upgrade head")] if lacks_alembic(folder, text) else []
+    told += [NOT_STARTED.format(", ".join(idle)) + IN_DOCKER] if idle else []
     return {
         "runtime": "docker",
-        "kind": kind if wishes.get("type", "docker") == "docker" else wishes["type"],
+        "kind": kind,
         "port": wishes.get("port") or (port if 1 <= port <= 65535 else 3000),
         "dockerfile": None,
-        "notice": told_migrations("Alembic", "CMD", "alembic upgrade head") if lacks_alembic(folder, text) else "",
+        "notice": " ".join(told),
     }
 
 
@@ -448,12 +472,16 @@ def node_plan(folder, wishes, package):
     # may make one where it finds none.
     lines += ["RUN touch .env", "ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0"]
     lines += [start_line(in_place(start)), ""]
+    kind = node_kind(wishes, package)
+    port = wishes.get("port", 3000)
+    idle = [] if wishes.get("start") else idle_programs(folder, kind, start)
+    undone = told_undone("node", kind, port, in_place(start), idle)
     return {
         "runtime": "node",
-        "kind": node_kind(wishes, package),
-        "port": wishes.get("port", 3000),
+        "kind": kind,
+        "port": port,
         "dockerfile": "\n".join(lines),
-        "notice": told_prisma(folder, [install, build or "", start], scripts),
+        "notice": " ".join(filter(None, [told_prisma(folder, [install, build or "", start], scripts), undone])),
     }
 
 
@@ -488,24 +516,60 @@ def begins_bot(text):
     return begins and names_bot(text) and BOT_WAITS.search(text)
 
 
-def idle_programs(folder, start, kind):
-    """A project may have several programs, such as a site and its bot, and here only one of them runs."""
-    idle = re.findall(r"(?m)^(?!release:)[\w-]+:[ \t]*(.*\S)", read_text(folder, "Procfile"))
-    # Beside another bot it would take that one's messages.
-    if not idle and kind != "worker" and begins_bot(read_text(folder, "bot.py")):
-        others = (read_text(folder, name) for name in os.listdir(folder) if name.endswith(".py"))
-        idle = [] if any(map(IMPORTS_BOT_RE.search, others)) else ["python bot.py"]
-    return [command for command in idle if command != start]
+def commands_beside(folder, own):
+    """How its developer may start more than the site, each command with the text that tells what it runs. `own` are the
+    project's files with code."""
+    scripts = members(read_package(folder), "scripts")
+    run = node_runner(folder) + " run "
+    found = {run + name: str(text) for name, text in scripts.items() if SCRIPT_BESIDE_RE.fullmatch(name)}
+    for command in COMMAND_RE.findall("\n".join(read_text(folder, name) for name in ("Procfile", *COMPOSE))):
+        # Compose files may have it in quotes, or as a list.
+        quoted = re.findall(r"""(["'])(.*?)\1""", command) if command[0] in "[\"'" else []
+        command = " ".join(part for _, part in quoted) or command
+        found[command] = command
+    guessed = ["python bot.py"] if begins_bot(read_text(folder, "bot.py")) else []
+    guessed += ["node bot.js"] if any(package in read_text(folder, "bot.js") for package in BOT_NODE) else []
+    queue = next((path for path in own if path.endswith(".py") and CELERY_RE.search(read_text(folder, path))), None)
+    if queue:
+        guessed.append("celery -A {} worker".format(re.sub(r"(?:/__init__)?\.py$", "", queue).replace("/", ".")))
+    return {**found, **dict(zip(guessed, guessed))}
 
 
-def told_undone(kind, port, start, idle, migrates):
+def idle_programs(folder, kind, started):
+    """A project may have several programs, such as a site and its bot, and here only one of them runs. `started` is the
+    text of what starts that one."""
+    package = read_package(folder)
+    started = with_scripts([started, str(package.get("main"))], members(package, "scripts"))
+    if STARTS_SEVERAL_RE.search(started):
+        return []
+    own = [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
+
+    def any_has(pattern, ending=""):
+        return any(re.search(pattern, read_text(folder, path)) for path in own if path.endswith(ending))
+
+    idle = {}
+    for command, text in commands_beside(folder, own).items():
+        found = BESIDE_SITE_RE.search(text)
+        name = found and next(filter(None, found.groups()))
+        if not found or name in idle or re.search(r"\b{}\b".format(name), started):
+            continue
+        # Beside another bot it would take that one's messages.
+        is_double = name == "bot" and kind == "worker"
+        # The site may start it itself, or do its work.
+        is_used = any_has(NAMED.format(name)) if found.group(3) else name == "celery" and any_has(EAGER, "settings.py")
+        if not is_double and not is_used:
+            idle[name] = command
+    return list(idle.values())
+
+
+def told_undone(runtime, kind, port, start, idle, migrates=True):
     """What the start command leaves undone, with one that does it. Given alone, that might be taken for a bot's, which gets
     no visitors, or for that of the tools for its pages."""
     if not idle and migrates:
         return ""
     told = [] if migrates else [NOT_MIGRATED.format("Alembic")]
     told += [NOT_STARTED.format(", ".join(idle))] if idle else []
-    wishes = {"type": "worker" if kind == "worker" and not idle else "python"}
+    wishes = {"type": "worker" if kind == "worker" and not idle else runtime}
     if kind == "web":
         wishes["port"] = port
     before = "" if migrates else "alembic upgrade head || exit 1; "
@@ -610,12 +674,14 @@ def python_plan(folder, wishes):
     whole = (MIGRATE if django and not wishes.get("start") else "") + in_place(start)
     lines += [start_line(whole), ""]
     dockerfile = "\n".join(lines)
-    idle = [] if wishes.get("start") else idle_programs(folder, start, kind)
+    listed = re.findall(r"(?m)^(?!release:)[\w-]+:[ \t]*(.*\S)", read_text(folder, "Procfile"))
+    idle = [command for command in listed if command != start] or idle_programs(folder, kind, start)
+    idle = [] if wishes.get("start") else idle
     port = wishes.get("port", 8000)
     return {
         "runtime": "python",
         "kind": kind,
         "port": port,
         "dockerfile": dockerfile,
-        "notice": told_undone(kind, port, whole, idle, not lacks_alembic(folder, dockerfile)),
+        "notice": told_undone("python", kind, port, whole, idle, not lacks_alembic(folder, dockerfile)),
     }
