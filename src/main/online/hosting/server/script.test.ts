@@ -308,12 +308,15 @@ def receive_project(target):
   })
 
   it.concurrent('pages in PHP can read a secret file, which their Apache shows nobody', async () => {
-    const Dockerfile = 'FROM composer AS packages\nFROM php:8.3-apache AS Base\nFROM base\nCOPY . .'
-    const project = { Dockerfile, version: 'x', 'a/.htaccess': 'Options -Indexes', 'a/my "secrets".yml': 'x' }
-    const { data } = await host('deploy php', pack(project, ['version', 'a/my "secrets".yml']))
+    const Dockerfile = 'FROM composer AS packages\nFROM php:8.3-apache AS Base\nFROM base\nCOPY . .\nCMD shares'
+    const secrets = { version: 'x', 'a/my "secrets".yml': 'x' }
+    const project = { Dockerfile, 'a/.htaccess': 'Options -Indexes', 'orders.sqlite': '', ...secrets }
+    const { data } = await host('deploy php', pack(project, Object.keys(secrets)))
     expect(await version('php')).toBe('x')
     // Under another name visitors could read them.
-    expect(data.notice).toMatch(/пароли и ключи: a\/my "secrets"\.yml, version\. Страницы на PHP могут их читать\.$/)
+    expect(data.notice).toMatch(
+      /пароли и ключи: a\/my "secrets"\.yml, version\. Страницы на PHP могут их читать\. .* закрыты: orders\.sqlite\./,
+    )
     const denied = (name: string) => `\n<Files "${name}">\nRequire all denied\n</Files>\n`
     expect(await shell('cd /srv/yelto/apps/php/releases/*/src; cat .htaccess a/.htaccess')).toBe(
       `${denied('version')}Options -Indexes${denied('my ?secrets?.yml')}`,

@@ -375,7 +375,9 @@ def publish(record, release, folder):
         is_open = record["kind"] == "web" and gives_own_folder(record, release, source)
         hidden = hidden_in(source, secret) if is_open else []
         record["closed"] = closed_addresses(source, hidden) if is_open else []
-        notice = " ".join(filter(None, [started, plan.get("notice"), keys, told_left(hidden, OWN_FOLDER)]))
+        # `keys` names the secret files already.
+        others = [path for path in hidden if not keys or os.path.join(source, path) not in secret]
+        notice = " ".join(filter(None, [started, plan.get("notice"), keys, told_left(others, OWN_FOLDER)]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))
