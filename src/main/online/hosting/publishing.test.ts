@@ -170,6 +170,33 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   await expect(service.deploy({ serverId: id, root: program })).rejects.toThrow('Не отправлены: переменные TOKEN')
 })
 
+onServer('whoever publishes keys that every visitor can read is told so, and of no others', async () => {
+  const { id } = (await service.servers())[0]!
+  const keys = Array.from({ length: 5 }, () => `sk-proj-A1${randomBytes(20).toString('hex')}`)
+  const noticeOf = async (name: string, files: Record<string, string>) =>
+    (await service.deploy({ serverId: id, root: project(name, files) })).notice ?? ''
+  const bot = `7123456789:AA${randomBytes(17).toString('hex').slice(1)}`
+  const landing = { 'index.html': '<script src="script.js"></script>', 'script.js': `const BOT = '${bot}'` }
+  expect(await noticeOf('landing', { ...landing, 'server.py': `KEY = "${keys[0]}"` })).toMatch(
+    /Ключи видны каждому посетителю: script\.js\. /,
+  )
+  const build =
+    'mkdir -p dist/assets; cp src/index.html dist; echo "x=\\"$AI\\"" | cat - src/chat.js > dist/assets/a.js'
+  const built = {
+    'package.json': JSON.stringify({ scripts: { build } }),
+    'yelto.json': '{"install":"true"}',
+    'src/index.html': 'one',
+    'src/chat.js': `const key="${keys[1]}"`,
+    'scripts/fill.js': `const key="${keys[2]}"`,
+    '.env': `AI=${keys[3]}\nVITE_UNUSED=${keys[4]}`,
+  }
+  expect(await noticeOf('built', built)).toMatch(/^Ключи видны каждому посетителю: AI, src\/chat\.js\. /)
+  // Nobody but the program knows what it shows.
+  const program = { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}', 'a.js': built['src/chat.js'] }
+  const env = `AI=${keys[3]}\nNEXT_PUBLIC_AI=${keys[4]}\nNEXT_PUBLIC_URL=https://a.example`
+  expect(await noticeOf('with-server', { ...program, '.env': env })).toMatch(/посетителю: NEXT_PUBLIC_AI\. /)
+})
+
 onServer('a command on the machine tells its own status, and ends with its caller', async () => {
   const { id } = (await service.servers())[0]!
   expect(await service.exec(id, { command: 'echo один; exit 255' })).toMatchObject({ exitCode: 255, output: 'один\n' })

@@ -20,6 +20,7 @@ import { APP_LOCK_MS, type Link, targetOf } from './link.ts'
 import type { ProjectSummary } from './project/collect.ts'
 import type { Project } from './project/thread.ts'
 import type { Servers, ServersDeps } from './servers.ts'
+import { toldKeys } from './shown-keys.ts'
 import { envInput } from './variables.ts'
 
 const INFO_MS = 60_000
@@ -273,10 +274,12 @@ export function createPublishing(deps: PublishingDeps) {
       const args = ['deploy', name, `--source=${source}`]
       const sent = link.host(server, args, { input, onLine: line, timeoutMs })
       const reply = objectOrEmpty(await sent.catch((error: unknown) => Promise.reject(withMissing(error, missing))))
-      const { notice: told, ...app } = reply
-      const notice = [text(told), toldLocal(names, env)].filter(Boolean).join(' ')
+      const { notice: told, ...published } = reply
+      const app = appOf(published)
+      const keys = await toldKeys(link, server, app, project, names)
+      const notice = [text(told), keys, toldLocal(names, env)].filter(Boolean).join(' ')
       return {
-        app: appOf(app),
+        app,
         ...(notice && { notice }),
         ...(names.length > 0 && { envKeys: names }),
         ...(kept.length > 0 && { envKept: kept }),

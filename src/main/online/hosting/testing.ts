@@ -1,10 +1,12 @@
 import { packProject } from './project/archive.ts'
 import { collectProject } from './project/collect.ts'
+import { keysOfProject } from './project/keys.ts'
 import type { Project } from './project/thread.ts'
 
 /** Reads a project without the thread, which needs the built programs. */
 export async function openProject(folder: string): Promise<Project> {
   const bundle = await collectProject(folder)
   const pack = async () => packProject(bundle)
-  return { summary: { ...bundle, files: bundle.files.length }, pack, close() {} }
+  const keys = async () => keysOfProject(bundle)
+  return { summary: { ...bundle, files: bundle.files.length }, pack, keys, close() {} }
 }

@@ -4,6 +4,7 @@ import { Readable } from 'node:stream'
 import { Worker } from 'node:worker_threads'
 import { originOf } from '#main/base/git'
 import type { ProjectSummary } from './collect.ts'
+import type { FoundKey } from './keys.ts'
 
 export interface ProjectPlace {
   folder: string
@@ -11,12 +12,15 @@ export interface ProjectPlace {
   origin: string
 }
 
-export type ProjectAnswer = { summary: ProjectSummary } | { archive: ReadableStream } | { error: string }
+export type ProjectQuestion = 'pack' | 'keys'
+export type ProjectAnswer =
+  { summary: ProjectSummary } | { archive: ReadableStream } | { keys: FoundKey[] } | { error: string }
 
 /** A collected project, ready to be packed once. */
 export interface Project {
   summary: ProjectSummary
   pack(): Promise<Readable>
+  keys(): Promise<FoundKey[]>
   /** Ends what packs it. */
   close(): void
 }
@@ -36,6 +40,11 @@ export const createProjectReader =
     worker.on('error', (error) => archive?.destroy(error as Error))
     worker.on('exit', () => archive?.destroy(new Error('чтение папки прервано')))
     const heard = async (): Promise<ProjectAnswer> => (await once(worker, 'message'))[0]
+    const ask = (question: ProjectQuestion) => {
+      const next = heard()
+      worker.postMessage(question)
+      return next
+    }
     const close = () => {
       archive = undefined
       void worker.terminate()
@@ -48,12 +57,14 @@ export const createProjectReader =
     return {
       summary: first.summary,
       async pack() {
-        const next = heard()
-        worker.postMessage('pack')
-        const answer = await next
+        const answer = await ask('pack')
         if (!('archive' in answer)) throw new Error('Архив не собран')
         archive = Readable.fromWeb(answer.archive as never)
         return archive
+      },
+      async keys() {
+        const answer = await ask('keys')
+        return 'keys' in answer ? answer.keys : []
       },
       close,
     }

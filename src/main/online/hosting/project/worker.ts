@@ -3,7 +3,8 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { fileFailure } from '#shared/platform'
 import { packProject } from './archive.ts'
 import { collectProject } from './collect.ts'
-import type { ProjectAnswer, ProjectPlace } from './thread.ts'
+import { keysOfProject } from './keys.ts'
+import type { ProjectAnswer, ProjectPlace, ProjectQuestion } from './thread.ts'
 
 // Collects a project, and packs it when it is asked to.
 
@@ -14,7 +15,8 @@ try {
   const { folder, origin }: ProjectPlace = workerData
   const bundle = await collectProject(folder, origin)
   // Listening also keeps the thread alive until the archive has been read.
-  parentPort?.on('message', () => {
+  parentPort?.on('message', (question: ProjectQuestion) => {
+    if (question === 'keys') return answer({ keys: keysOfProject(bundle) })
     const archive = Readable.toWeb(packProject(bundle)) as unknown as ReadableStream
     answer({ archive }, [archive])
   })

@@ -14,6 +14,7 @@ from .proxy import cmd_domain
 from .releases import cmd_deploy, cmd_rollback
 from .reports import cmd_apps, cmd_info, cmd_logs, cmd_version
 from .setup import cmd_setup
+from .sites import cmd_shown
 from .state import config
 
 
@@ -49,6 +50,7 @@ def parse(arguments):
     add("apps", cmd_apps)
     add("deploy", cmd_deploy, "name").add_argument("--source", help="папка проекта у разработчика")
     add("rollback", cmd_rollback, "name")
+    add("shown", cmd_shown, "name")
     domain = add("domain", cmd_domain)
     domain.add_argument("action", choices=["add", "remove"])
     domain.add_argument("name")

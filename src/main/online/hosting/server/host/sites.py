@@ -2,17 +2,20 @@
 
 import fnmatch
 import glob
+import json
 import os
 import re
 import secrets
 import shutil
+import sys
 
 from .commands import run_streamed
 from .containers import remove_container
+from .named import LONGEST_TEXT
 from .output import Failure, say
-from .projects import has, read_package
+from .projects import files_below, has, read_package
 from .proxy import AGENT_FILES, PHP_FILES
-from .state import SITES
+from .state import SITES, check_name
 from .upload import lies_in
 from .variables import container_variables
 from .written import build_fills_disk, check_room
@@ -150,6 +153,20 @@ def served_release(name):
         return os.readlink(site_path(name, "current"))
     except FileNotFoundError:
         return None
+
+
+def cmd_shown(args):
+    """Which of the given texts visitors of a site can read, by their numbers."""
+    check_name(args.name)
+    texts = [text.encode("utf-8") for text in json.loads(sys.stdin.buffer.read().decode("utf-8"))]
+    site = os.path.realpath(site_path(args.name, "current"))
+    shown = set()
+    for path in (os.path.join(site, path) for path in files_below(site)):
+        if os.path.getsize(path) <= LONGEST_TEXT:
+            with open(path, "rb") as file:
+                content = file.read()
+            shown.update(number for number, text in enumerate(texts) if text in content)
+    return {"shown": sorted(shown)}
 
 
 def switch_static(name, release):

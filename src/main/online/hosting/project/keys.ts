@@ -1,0 +1,57 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { findKeys } from '#shared/secrets'
+import type { ProjectBundle } from './collect.ts'
+
+/** No page or script that a browser could load is longer. */
+const LONGEST_TEXT = 20_000_000
+/** By this git too tells a text from a picture. */
+const BEGINNING = 8000
+/** These tell whether a file is shown. A list of wallets may have a million. */
+const MOST_OF_FILE = 20
+
+/** An address that is signed for a while names the key, which opens nothing by its name alone. */
+const SIGNED = /X-Amz-Credential=A[KS]IA\w+/g
+/** Google's keys for maps and Firebase are in every page that uses them. Those for its models look the same, and cost money. */
+const GOOGLE = /^AIza/
+const USES_MODELS = /generativelanguage|google\/?gen|gemini(?:[-_\d]|api|key)/i
+
+export interface FoundKey {
+  key: string
+  /** The file or the variable that has it. */
+  place: string
+}
+
+/** The keys in a text that no visitor of a site should read. */
+export function privateKeys(text: string, path?: string): string[] {
+  const found = findKeys(text.replace(SIGNED, ''), path)
+  return USES_MODELS.test(text) ? found : found.filter((key) => !GOOGLE.test(key))
+}
+
+export const keysOfVariable = (name: string, value = ''): string[] => privateKeys(`${name}=${value}`)
+
+function readText(file: string): string {
+  try {
+    if (statSync(file).size > LONGEST_TEXT) return ''
+    const content = readFileSync(file)
+    return content.subarray(0, BEGINNING).includes(0) ? '' : content.toString('latin1')
+  } catch {
+    // Deleted since it was sent.
+    return ''
+  }
+}
+
+/**
+ * Of all that a publication has sent, whether or not it becomes a part of the pages. Large scripts take a while, so it belongs
+ * in a thread of its own.
+ */
+export function keysOfProject({ root, files, linked, env }: ProjectBundle): FoundKey[] {
+  const ofVariables = Object.entries(env).flatMap(([place, value]) =>
+    keysOfVariable(place, value).map((key) => ({ key, place })),
+  )
+  const ofFiles = files.flatMap((place) => {
+    const keys = privateKeys(readText(linked.get(place) ?? join(root, place)), place)
+    return keys.slice(0, MOST_OF_FILE).map((key) => ({ key, place }))
+  })
+  return [...ofVariables, ...ofFiles]
+}
