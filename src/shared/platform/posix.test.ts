@@ -152,6 +152,44 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     }
   })
 
+  test.each([
+    ['is the first one after that', '', 'v22'],
+    // Such shells have no Node.js of nvm before it is called.
+    ['stays as it is where the shell doesn’t tell', '[ -e ~/.nvm/alias/default.new ] && return', 'v18'],
+  ])('the Node.js of a new default in nvm %s, and agents of the old one are still found', async (_, lazy, expected) => {
+    const home = await mkdtemp(join(tmpdir(), 'nvm-'))
+    onTestFinished(() => rm(home, { recursive: true, force: true }))
+    const put = (file: string, text: string) => {
+      mkdirSync(dirname(join(home, file)), { recursive: true })
+      writeFileSync(join(home, file), text, { mode: 0o755 })
+    }
+    const folderOf = (version: string) => join(home, '.nvm/versions/node', version, 'bin')
+    for (const version of ['v18', 'v22']) put(`.nvm/versions/node/${version}/bin/node`, `#!/bin/sh\necho ${version}\n`)
+    put('.nvm/versions/node/v18/bin/claude', '#!/bin/sh\n')
+    put('.nvm/alias/default', 'v18\n')
+    // As nvm does: what PATH has counts more than the default.
+    const use = 'PATH="$HOME/.nvm/versions/node/$(cat ~/.nvm/alias/default)/bin:$PATH"'
+    put('.nvm/nvm.sh', `${lazy}\ncase $PATH in *"$HOME/.nvm/"*) ;; *) ${use};; esac\n`)
+    // On a Mac, and with most shells but Debian's bash, a new shell keeps the PATH that it gets.
+    put('shell', '#!/bin/bash\n. ~/.nvm/nvm.sh\neval "$2"\n')
+    const env = { HOME: home, SHELL: join(home, 'shell'), PATH: '/usr/bin:/bin', LANG: 'ru_RU.UTF-8' }
+    const run = vi.fn(patientRun)
+    const fresh = createMacPlatform({ env, homedir: () => home, run }, 'linux')
+    const inPane = async () => (await patientRun(env.SHELL, ['-ilc', 'node -v'], { env })).trim()
+    await fresh.prepareEnvironment()
+    await fresh.followNvm!()
+    expect([await inPane(), run.mock.calls.length]).toEqual(['v18', 1])
+
+    put('.nvm/alias/default', 'v22\n')
+    put('.nvm/alias/default.new', '')
+    await Promise.all([fresh.followNvm!(), fresh.followNvm!()])
+    await fresh.followNvm!()
+    expect([await inPane(), run.mock.calls.length]).toEqual([expected, 2])
+    expect(env.PATH.split(':')[0]).toBe(folderOf(expected))
+    expect(await fresh.locate('claude')).toBe(join(folderOf('v18'), 'claude'))
+    expect(fresh.findExecutable('claude', env)).toBe(join(folderOf('v18'), 'claude'))
+  })
+
   test('the shell tells its aliases, functions and the programs of a project; one that fails tells nothing', async () => {
     const home = await mkdtemp(join(tmpdir(), 'shell-'))
     try {

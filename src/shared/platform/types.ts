@@ -98,6 +98,8 @@ export interface Platform {
   readonly isMac: boolean
   /** Completes PATH (and LANG) of this process; called again, with what was installed meanwhile. */
   prepareEnvironment(): Promise<void>
+  /** Puts the Node.js first in PATH that the user has made his default in nvm since. Absent on Windows. */
+  followNvm?(): Promise<void>
   /** Which of these commands the user's shell can start, by whatever it knows them; nothing when it doesn't answer. */
   shellCommands(names: readonly string[], place?: ShellPlace): Promise<string[] | undefined>
   /** The PATH for a project's version of Node.js, as the user's shell chooses it there; nothing where that of this process will do. */

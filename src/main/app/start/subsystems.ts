@@ -415,6 +415,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     continuation.stages.locate,
     // A conversation may go on in another folder.
     copies.stages.worktree,
+    harness.stages.node,
     harness.stages.installed,
     harness.stages.opencodeVersion,
     harness.stages.instructions,

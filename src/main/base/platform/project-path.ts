@@ -24,5 +24,6 @@ function namesVersion(folder: string): boolean {
  * takes its time to start.
  */
 export async function pathInProject(folder: string): Promise<string | undefined> {
+  await platform.followNvm?.()
   return namesVersion(folder) ? platform.shellPath(folder) : undefined
 }

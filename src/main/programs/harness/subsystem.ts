@@ -150,6 +150,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   }
 
   const stages = {
+    node: { name: 'node', run: async () => void (await platform.followNvm?.()) },
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
     instructions: { name: 'instructions', run: fitToClaude },

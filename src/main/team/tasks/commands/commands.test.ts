@@ -49,9 +49,9 @@ test('a command runs on the Node.js that the user’s shell or nvm chooses for t
   }
   for (const version of ['14', '16']) put(`${version}/node`, `#!/bin/sh\necho v${version}\n`)
   const use = 'PATH="$HOME/$(cat .nvmrc):$PATH"'
-  const answers = async (startFile: string) => {
+  const answers = async (startFile: string, project = 'project') => {
     put('.bash_profile', startFile)
-    const { output } = await runQualityCommand(join(home, 'project'), 'node --version', 0, never())
+    const { output } = await runQualityCommand(join(home, project), 'node --version', 0, never())
     return output.trim()
   }
   put('project/package.json', '{}')
@@ -63,6 +63,17 @@ test('a command runs on the Node.js that the user’s shell or nvm chooses for t
   // Some systems search their packages for a command that isn't there.
   expect(await answers(`${use}; command_not_found_handle() { touch "$HOME/searched"; }`)).toBe('v14')
   expect(existsSync(join(home, 'searched'))).toBe(false)
+
+  // Any other project has the default one, also when the user changes that later.
+  vi.stubEnv('PATH', process.env.PATH)
+  const useDefault = 'PATH="$HOME/.nvm/versions/node/$(cat ~/.nvm/alias/default)/bin:$PATH"'
+  for (const version of ['v18', 'v22']) put(`.nvm/versions/node/${version}/bin/node`, `#!/bin/sh\necho ${version}\n`)
+  put('.nvm/alias/default', 'v18')
+  put('.bash_profile', useDefault)
+  await platform.prepareEnvironment()
+  put('.nvm/alias/default', 'v22')
+  put('other/package.json', '{}')
+  expect(await answers(useDefault, 'other')).toBe('v22')
 })
 
 test.each<Record<string, string>>([{ YELTO_PORT_web: '3000' }, { YELTO_PORT_WEB: '80' }, { YELTO_PORT_WEB: '3000;x' }])(

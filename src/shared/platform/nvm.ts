@@ -1,0 +1,25 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { posix } from 'node:path'
+
+/** The programs of a Node.js that nvm has installed. */
+const PROGRAMS = /^(.+)\/versions\/node\/v[^/]+\/bin$/
+
+export const hasNvm = (path: string): boolean => path.split(':').some((folder) => PROGRAMS.test(folder))
+
+export const withoutNvm = (path: string): string =>
+  path
+    .split(':')
+    .filter((folder) => !PROGRAMS.test(folder))
+    .join(':')
+
+/**
+ * Another text whenever the default Node.js of the nvm in this PATH may be another one. The default may be as vague as "the
+ * newest", so an installed version counts too.
+ */
+export async function nvmDefault(path: string): Promise<string> {
+  const [home] = path.split(':').flatMap((folder) => PROGRAMS.exec(folder)?.[1] ?? [])
+  if (!home) return ''
+  const named = readFile(posix.join(home, 'alias/default'), 'utf8').catch(() => '')
+  const installed = readdir(posix.join(home, 'versions/node')).catch(() => [])
+  return [await named, ...(await installed)].join('\n')
+}
