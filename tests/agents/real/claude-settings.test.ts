@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { startPanes } from './panes.ts'
+import type { Launch } from '#main/programs/terminals'
+import { PANE, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 
 test("with Vim's keys, and no line about how long a turn took, Claude Code gets whole prompts and its answers are told", async () => {
@@ -27,4 +29,45 @@ test("with Vim's keys, and no line about how long a turn took, Claude Code gets 
   expect(panes.completions()).toEqual(['раз', 'dd\niA0x: два'])
   expect(panes.course()).toEqual(['working', 'idle', 'working', 'idle'])
   expect(screen()).not.toMatch(/ for \d+s/)
+})
+
+test('a folder that Claude Code may work in "for this session" is still allowed after a sleep of the pane', async () => {
+  const panes = await startPanes()
+  onTestFinished(panes.close)
+  configure(panes)
+  const { instructions } = panes.harness.stages
+  panes.terminals.stages.push(instructions)
+  for (const { run } of panes.harness.start) await run() // installs the hooks
+  panes.write('api/notes.txt', 'заметка')
+  const [folder, agentSessionId] = [join(panes.home, 'api'), randomUUID()]
+  const shows = (text: string) => panes.until(() => panes.rows().join('\n').includes(text))
+  const start = async () => {
+    panes.spawn({ agent: 'claude', permissionMode: 'default', agentSessionId })
+    await panes.ready()
+  }
+  await start()
+  expect(await panes.submit('ответь раз')).toEqual({ ok: true })
+  await panes.until(() => panes.completions().length === 1)
+  panes.press(`/add-dir ${folder}`)
+  await shows(`/add-dir ${folder}`)
+  panes.press('\r')
+  await shows('❯ No, leave it out')
+  panes.press('\x1b[B')
+  await shows('❯ Yes, add it')
+  panes.press('\r')
+  await shows('❯ 1. Yes, for this session')
+  panes.press('\r')
+  await shows('as a working directory for this session')
+  await panes.until(async () => {
+    const next = { options: { paneId: PANE, agent: 'claude' }, extras: {} } as Launch
+    await instructions.run(next)
+    return next.extras.addedFolders?.length
+  })
+
+  panes.terminals.suspend(PANE, true)
+  await panes.until(() => !panes.terminals.has(PANE))
+  await start()
+  expect(await panes.submit(`прочитай ${folder}/notes.txt; ответь два`)).toEqual({ ok: true })
+  await panes.until(() => panes.completions().length === 2 || panes.status() === 'waiting')
+  expect(panes.completions()).toEqual(['раз', 'два'])
 })

@@ -25,6 +25,7 @@ export interface PaneClaudeSettings {
   env: Record<string, string>
   apiKeyHelper?: string
   resumeNoteFile?: string
+  addedFolders?: string[]
 }
 
 /**
@@ -34,12 +35,14 @@ export interface PaneClaudeSettings {
  */
 export function writePaneClaudeSettings(
   paneId: string,
-  { skillOverrides, env, apiKeyHelper, resumeNoteFile }: PaneClaudeSettings,
+  { skillOverrides, env, apiKeyHelper, resumeNoteFile, addedFolders = [] }: PaneClaudeSettings,
 ): string | undefined {
   const file = paneSettingsFile(paneId)
   if (!file) return
   const hooks = resumeNoteFile ? hooksTelling(resumeNoteFile) : {}
-  const filled: [string, unknown][] = Object.entries({ skillOverrides, env, hooks }).filter(
+  // `--add-dir` would also bring the skills of these folders.
+  const permissions = addedFolders.length > 0 ? { additionalDirectories: addedFolders } : {}
+  const filled: [string, unknown][] = Object.entries({ skillOverrides, env, hooks, permissions }).filter(
     ([, part]) => Object.keys(part).length > 0,
   )
   if (apiKeyHelper !== undefined) filled.push(['apiKeyHelper', apiKeyHelper])

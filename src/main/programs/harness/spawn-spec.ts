@@ -165,6 +165,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
             env: extras.settingsEnv,
             apiKeyHelper: extras.apiKeyHelper,
             resumeNoteFile: extras.resumeNoteFile,
+            addedFolders: extras.addedFolders,
           })
         : undefined,
       configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],

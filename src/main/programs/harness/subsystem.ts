@@ -141,6 +141,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   async function fitToClaude({ options, extras }: Launch) {
     if (options.agent !== 'claude') return undefined
+    extras.addedFolders = choices.foldersOf(options.paneId)
     const program = claudeIn(extras.claudeCommand ?? settings.current().claudeCmd)
     if (!program) return undefined
     extras.unknownOptions = await optionsUnknownTo(program)

@@ -24,6 +24,8 @@ export interface SpawnExtras {
   claudeCommand?: string
   /** what Claude Code is given besides where it goes on with a conversation */
   claudeResumeOptions?: string[]
+  /** folders besides the pane's own in which Claude Code may work */
+  addedFolders?: string[]
   /** options at which this Claude Code would end */
   unknownOptions?: LateOption[]
   /** laid over the inherited environment */

@@ -158,6 +158,52 @@ test('a choice that Claude Code writes down late is taken over as well', async (
   }
 })
 
+test('folders that Claude Code was given for its session are there after a sleep, and after nothing else', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'choices-'))
+  onTestFinished(() => removeFolder(folder))
+  const file = join(folder, 'session.jsonl')
+  // biome-ignore lint/suspicious/noExplicitAny: events of two sources
+  const events = createEvents<any>('test')
+  let minute = 2
+  const clock = {
+    now: () => Date.parse(at(minute)),
+    after: (_ms: number, act: () => void) => systemClock.after(1, act),
+  }
+  const terminals = { on: events.on, mirror: events, output: { launchOf: () => undefined } }
+  const choices = createProgramChoices({ clock, terminals, transcriptOf: () => file } as never)
+  setPaneHarness('p', { agent: 'claude' })
+  const start = () => {
+    minute++
+    events.emit('spawned', { options: { paneId: 'p' } })
+  }
+  const tell = async (text: string, expected: string[]) => {
+    const line = JSON.parse(said(minute, output(text.replaceAll(/\/\S+( b)?/g, '\x1b[1m$&\x1b[22m'))))
+    appendFileSync(file, `${JSON.stringify({ ...line, rowSource: 'local' })}\n`)
+    events.emit(
+      'screen',
+      'p',
+      text.split('\n').map((row, index) => `  ${index ? ' ' : '⎿'}  ${row}`),
+      true,
+    )
+    await vi.waitFor(() => expect(choices.foldersOf('p')).toEqual(expected))
+  }
+  start()
+  const prompt = output('Added /secret as a working directory for this session')
+  appendFileSync(file, `${said(minute, prompt)}\n`)
+  await tell('Added /a b as a working directory for this session · /permissions to manage', ['/a b'])
+  const added = ['/c', '/d'].map((each) => `Added directory ${each} to workspace for this session`)
+  await tell(added.join('\n'), ['/a b', '/c', '/d'])
+  events.emit('suspended', 'p')
+  start()
+  await tell('Removed directory /c from workspace', ['/a b', '/d'])
+  events.emit('exited', { paneId: 'p' })
+  start()
+  await tell('Added /e as a working directory for this session', ['/e'])
+  events.emit('suspended', 'p')
+  events.emit('conversationChanged', 'p')
+  expect(choices.foldersOf('p')).toEqual([])
+})
+
 test('what was chosen in OpenCode is kept until a turn begins with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'choices-'))
   onTestFinished(() => removeFolder(folder))

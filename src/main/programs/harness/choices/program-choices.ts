@@ -10,7 +10,7 @@ import { paneHarness } from '../pane-harness.ts'
 import { opencodeNames } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
 import { TitleDelivery } from '../titles/title-delivery.ts'
-import { CLAUDE_CHOSEN, claudeChoices, claudeMode } from './claude.ts'
+import { CLAUDE_CHOSEN, claudeChoices, claudeFolders, claudeMode } from './claude.ts'
 import { CODEX_CHOSEN, codexChoices } from './codex.ts'
 
 const TAIL_BYTES = 256 * 1024
@@ -53,6 +53,8 @@ export function createProgramChoices(deps: ProgramChoicesDeps) {
   const programs = new Map<string, Program>()
   /** Of each Claude Code that may have full rights the mode, also while it sleeps. */
   const modes = new Map<string, string>()
+  /** By pane, also while it sleeps: in which folders its Claude Code may work besides its own, until its session ends. */
+  const folders = new Map<string, Set<string>>()
 
   const deliveryOf = (option: Option) =>
     new TitleDelivery((paneId, value) =>
@@ -79,15 +81,25 @@ export function createProgramChoices(deps: ProgramChoicesDeps) {
     return link?.sessionId ? recentCodexRollout(codexHome(link.storeEnv), link.sessionId) : undefined
   }
 
+  function noteFolders(paneId: string, changes: ReturnType<typeof claudeFolders>) {
+    const present = folders.get(paneId) ?? new Set()
+    for (const { folder, isAdded } of changes) {
+      if (isAdded) present.add(folder)
+      else present.delete(folder)
+    }
+    folders.set(paneId, present)
+  }
+
   async function readChoices(paneId: string, program: Program) {
     for (const delay of READ_DELAYS_MS) {
       await pause(clock, delay)
       const file = await sessionFile(paneId)
       if (!file || programs.get(paneId) !== program) continue
       const { text } = await readTailText(file, (await stat(file)).size, TAIL_BYTES)
-      const choicesIn = paneHarness(paneId) === 'claude' ? claudeChoices : codexChoices
+      const isClaude = paneHarness(paneId) === 'claude'
       const lines = text.split('\n')
-      const chosen = choicesIn(lines, program.since)
+      if (isClaude) noteFolders(paneId, claudeFolders(lines, program.since))
+      const chosen = (isClaude ? claudeChoices : codexChoices)(lines, program.since)
       if (Object.keys(chosen).length === 0) continue
       program.since = endOf(lines) + 1
       // Codex has the same rights in both.
@@ -135,11 +147,20 @@ export function createProgramChoices(deps: ProgramChoicesDeps) {
     programs.set(paneId, { since: clock.now(), told: '', mayHaveAll: modes.has(paneId) || undefined })
   terminals.on('spawned', ({ options }) => follow(options.paneId))
   terminals.on('adopted', follow)
-  terminals.on('exited', ({ paneId }) => programs.delete(paneId))
+  terminals.on('exited', ({ paneId }) => {
+    programs.delete(paneId)
+    folders.delete(paneId)
+  })
   terminals.on('suspended', (paneId) => programs.delete(paneId))
-  terminals.on('removed', (paneId) => modes.delete(paneId))
+  terminals.on('conversationChanged', (paneId) => folders.delete(paneId))
+  terminals.on('removed', (paneId) => {
+    modes.delete(paneId)
+    folders.delete(paneId)
+  })
 
   return {
+    /** To the user it is the same session when his pane has only slept: he isn't asked for the same folders again. */
+    foldersOf: (paneId: string): string[] => [...(folders.get(paneId) ?? [])],
     /** The pane's last Claude Code has left full rights, say for a plan, and the user has chosen no others in the pane since. */
     mayHaveAllAgain({ paneId, permissionMode }: Pick<SpawnOptions, 'paneId' | 'permissionMode'>): boolean {
       if (modes.get(paneId) !== permissionMode) modes.delete(paneId)
