@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { codexScreenStatus, continuationFor, limitNoticeOf } from '#main/programs/harness'
+import { codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
 import { findCodexRollout } from '#main/programs/sessions'
 import { RESUME_GOAL } from '#shared/programs/harness'
 import { TITLE } from './model-service.ts'
@@ -319,7 +319,7 @@ test('shows a failed connection, after which the turn goes on by itself, and a u
   expect(notice).toMatchObject({ kind: 'unknown', resetsAt: expect.any(Number) })
 })
 
-const goalIsStopped = () => continuationFor('codex', panes.rows()) === RESUME_GOAL
+const goalIsStopped = () => panes.rows().some((row) => /Goal (?:hit usage limits|stalled) \(/.test(row))
 
 test('goes on with a goal whose turn has lost its connection', async () => {
   await start()
@@ -330,6 +330,19 @@ test('goes on with a goal whose turn has lost its connection', async () => {
   await panes.submit('/goal покрой orders тестами')
   await panes.until(goalIsStopped)
   await panes.until(() => panes.completions().length > 2)
+})
+
+test('goes on with what the user has asked for meanwhile, and leaves the goal that its limit has stopped', async () => {
+  panes.model.accounts.usedUp.set('claude', { window: 'five_hour', resetsAt: Math.floor(Date.now() / 1000) + 3600 })
+  await start()
+  vi.stubEnv('HTTPS_PROXY', undefined)
+  vi.stubGlobal('fetch', async () => new Response())
+  await panes.submit('/goal покрой orders тестами')
+  await panes.until(goalIsStopped)
+  panes.model.accounts.usedUp.clear()
+  await panes.submit('упади 1')
+  await panes.until(() => panes.model.requests.length > 2)
+  expect(panes.model.requests.at(-1)?.prompts).toEqual(['упади 1', 'Продолжай'])
 })
 
 test('takes a goal up again that its limit has stopped, and asks about it at the next start', async () => {

@@ -8,7 +8,6 @@ import { STOP_KEYS } from '#shared/programs/terminals'
 import { paneHarness } from './pane-harness.ts'
 import { PromptDelivery } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
-import { continuationFor } from './prompts/readiness.ts'
 import { StartStages } from './prompts/start-stages.ts'
 import { AutoContinue, type AutoContinueDeps } from './resume/auto-continue.ts'
 import type { AgentStatuses } from './status/statuses.ts'
@@ -83,9 +82,8 @@ export function createAgentControl(deps: AgentControlDeps) {
         if (id === paneId && goesOnHimself(data, typesText)) typed.abort()
       })
       const { signal } = typed
-      const text = continuationFor(retried(paneId), mirror.rows(paneId) ?? [])
       const { ok } = await prompts
-        .submit(paneId, text, { skipWait: true, forAgent: true, signal })
+        .submit(paneId, prompts.continuation(paneId), { skipWait: true, forAgent: true, signal })
         .finally(stopListening)
       return ok
     },

@@ -147,6 +147,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
           },
           statusOf: harness.statusOf,
           rows,
+          continuation: (paneId) => harness.prompts.continuation(paneId),
           raise: paneHands.raise,
           submit: paneHands.submit,
           press: paneHands.press,

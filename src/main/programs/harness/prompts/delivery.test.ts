@@ -6,7 +6,7 @@ import { setPaneHarness } from '../pane-harness.ts'
 import { CODEX, GEMINI, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
-import { asksInRow, type InputState, shortPastes, showsPart, showsTyped } from './readiness.ts'
+import { asksInRow, goalStopped, type InputState, shortPastes, showsPart, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
 const undisturbed = {
@@ -60,6 +60,7 @@ beforeEach(() => {
       },
       boxBesideQuestion: () => screen.besideQuestion,
       holdsPrompt: () => false,
+      goalStopped: () => goalStopped(screen.harness, screen.rows),
       showsPart: () => showsPart(screen.rows),
       lastEnter: () => screen.lastEnter,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
@@ -665,6 +666,21 @@ test.each([
   expect(entered).toEqual([[works, turn]])
   // Other agents may send a line in one piece.
   expect(prompts.entersTurn('p', text)).toBe(turn)
+})
+
+test.each([
+  ['nothing else', [], '/goal resume'],
+  ['to see his limits and his goal, and to go on', ['/status', '/goal', 'продолжай'], '/goal resume'],
+  ['something else', ['почини вход'], 'Продолжай'],
+  ['something else, which has been continued before', ['почини вход', 'Продолжай'], 'Продолжай'],
+  ['something else, and then for the goal again', ['почини вход', '/goal resume'], '/goal resume'],
+])('a Codex whose goal was stopped goes on with what the user wants, who has asked for %s', (_what, lines, text) => {
+  const send = (line: string) => prompts.noteTyped('p', `${line}\r`)
+  Object.assign(screen, { harness: 'codex', input: 'free', rows: CODEX.working })
+  send('и покрой users')
+  screen.rows = CODEX.goalAtLimit
+  lines.forEach(send)
+  expect(prompts.continuation('p')).toBe(text)
 })
 
 test('a prompt that its program does not put aside, but sends with the next Enter, is not kept', () => {

@@ -1,6 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
+import { isContinuation, RESUME_GOAL, RESUME_TEXT } from '#shared/programs/harness'
 import {
   asWritten,
   emptyTyped,
@@ -121,6 +122,8 @@ export interface ReadinessProbe {
   shortPastes(paneId: string): ShortPastes | undefined
   /** The program says that the human has put a prompt aside. */
   holdsPrompt(paneId: string): boolean
+  /** The program has a goal that a usage limit or the network has stopped. */
+  goalStopped(paneId: string): boolean
   /** The input box is scrolled: its program shows a part of a tall prompt. */
   showsPart(paneId: string): boolean
   /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
@@ -226,6 +229,8 @@ export class PromptDelivery {
   private readonly sentLines = new Map<string, string>()
   /** The last prompts that the programs of panes got: what waits there for its turn may be shown in short. */
   private readonly written = new Map<string, readonly string[]>()
+  /** Panes whose program got other work while its goal stood still: that work goes on, and the goal rests. */
+  private readonly besideGoal = new Set<string>()
   /** By pane: the line that the application sends now. */
   private readonly entering = new Map<string, string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
@@ -313,6 +318,7 @@ export class PromptDelivery {
     this.typed.delete(paneId)
     this.sentLines.delete(paneId)
     this.written.delete(paneId)
+    this.besideGoal.delete(paneId)
     this.startedAt.delete(paneId)
     this.unlaunched.delete(paneId)
     this.heldUp.delete(paneId)
@@ -382,6 +388,14 @@ export class PromptDelivery {
   private remember(paneId: string, prompt: string) {
     if (this.isUnkept(paneId)) return
     this.written.set(paneId, [...this.writtenTo(paneId), prompt].slice(-REMEMBERED_PROMPTS))
+    if (!givesWork(prompt)) return
+    if (/^\s*\/goal\b/.test(prompt) || !this.probe.goalStopped(paneId)) this.besideGoal.delete(paneId)
+    else if (!isContinuation(prompt)) this.besideGoal.add(paneId)
+  }
+
+  /** What has the pane's program go on with the work that a usage limit or the network has stopped. */
+  continuation(paneId: string): string {
+    return this.probe.goalStopped(paneId) && !this.besideGoal.has(paneId) ? RESUME_GOAL : RESUME_TEXT
   }
 
   /** The last prompts that the pane's program got, the latest at the end. */

@@ -1,8 +1,6 @@
-import { RESUME_GOAL, RESUME_TEXT } from '#shared/programs/harness'
 import { shellAsks, showsPicture, showsShortened } from '#shared/programs/terminals'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/claude.ts'
-import { codexGoalStopped } from '../screens/codex.ts'
 import { GENERIC_INPUT, genericAsks } from '../screens/generic.ts'
 import { PROGRAM_SCREENS, screenOf } from '../screens/programs.ts'
 import { filled, type Rows } from '../screens/rows.ts'
@@ -28,6 +26,10 @@ export const lastEnter = (harness: string | undefined, rows: Rows) => screenOf(h
 /** Whether the program says that the human has put a prompt aside. */
 export const holdsPrompt = (harness: string | undefined, rows: Rows): boolean =>
   screenOf(harness)?.holdsPrompt?.(rows) ?? false
+
+/** Whether the program has a goal that a usage limit or the network has stopped. */
+export const goalStopped = (harness: string | undefined, rows: Rows): boolean =>
+  screenOf(harness)?.goalStopped?.(rows) ?? false
 
 /** Whether the program is ready and its input box holds exactly this text; only where the screen tells both. */
 export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Rows, text: string): boolean =>
@@ -140,7 +142,3 @@ export const promptReady = (agent: string, rows: Rows): boolean =>
 /** The program takes a prompt now: its input line shows, and no question stands there. */
 export const continuationReady = (agent: string, rows: Rows): boolean =>
   !blockingDialog(rows.join('\n')) && promptReady(agent, rows)
-
-/** What has the program go on that a usage limit or the network has stopped. */
-export const continuationFor = (agent: string | undefined, rows: Rows): string =>
-  agent === 'codex' && codexGoalStopped(rows) ? RESUME_GOAL : RESUME_TEXT

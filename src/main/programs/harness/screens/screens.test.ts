@@ -1,5 +1,4 @@
 import { expect, it, test } from 'vitest'
-import { continuationFor } from '../prompts/readiness.ts'
 import { blockingDialog } from './blocking-dialog.ts'
 import {
   claudeBusy,
@@ -10,7 +9,14 @@ import {
   claudeRunsHooks,
   claudeTurnStopped,
 } from './claude.ts'
-import { codexInputEmpty, codexLastEnter, codexNetFailure, codexQueued, codexScreenStatus } from './codex.ts'
+import {
+  codexGoalStopped,
+  codexInputEmpty,
+  codexLastEnter,
+  codexNetFailure,
+  codexQueued,
+  codexScreenStatus,
+} from './codex.ts'
 import { genericPromptReady, screenTail } from './generic.ts'
 import { asksAboutLimit } from './limit-notice.ts'
 import { codexFailureKind, netFailureKind } from './net-failure.ts'
@@ -253,13 +259,13 @@ it.each([
 })
 
 test.each([
-  ['hit usage limits', '/goal resume'],
-  ['stalled', '/goal resume'],
+  ['hit usage limits', true],
+  ['stalled', true],
   // by the user
-  ['paused', 'Продолжай'],
-])('a Codex whose goal is %s goes on by %s', (how, text) => {
+  ['paused', false],
+])('the goal of Codex that is %s has not been stopped by the user: %s', (how, isStopped) => {
   const rows = CODEX.goalAtLimit.map((row) => row.replace('hit usage limits', how))
-  expect(continuationFor('codex', rows)).toBe(text)
+  expect(codexGoalStopped(rows)).toBe(isStopped)
 })
 
 test.each([

@@ -16,13 +16,12 @@ const LIMIT_MENU = [
   '',
   'Enter to confirm · Esc to cancel',
 ]
-const GOAL_AT_LIMIT = [...IDLE, '  Goal hit usage limits (/goal resume)']
 const later = Date.now() + 3_600_000
 const refused = async () => ({ ok: false as const, reason: 'нет' })
 
 test.each<[string, Partial<FireWaitDeps & { attempts: number; text: string }>, object]>([
   ['is ready', {}, { status: 'done' }],
-  ['works for a goal', { rows: () => GOAL_AT_LIMIT, text: '/goal resume' }, { status: 'done' }],
+  ['works for a goal', { continuation: () => '/goal resume', text: '/goal resume' }, { status: 'done' }],
   ['does not run yet', { isRunning: () => false }, { status: 'retry' }],
   [
     'was closed',
@@ -68,6 +67,7 @@ test.each<[string, Partial<FireWaitDeps & { attempts: number; text: string }>, o
     check: async () => free,
     statusOf: () => 'idle',
     rows: () => IDLE,
+    continuation: () => 'Продолжай',
     submit: async (_paneId, text) => ({ ok: typed.push(text) > 0 }) as { ok: true },
     async press(_paneId, keys) {
       pressed.push(keys)

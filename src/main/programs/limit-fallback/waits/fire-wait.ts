@@ -1,5 +1,5 @@
 import type { PaneLink } from '#main/programs/conversations'
-import { asksAboutLimit, continuationFor, continuationReady } from '#main/programs/harness'
+import { asksAboutLimit, continuationReady } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { AgentStatus } from '#shared/programs/harness'
@@ -21,6 +21,8 @@ export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit' | 'pres
   check(wait: LimitWait, cwd?: string): Promise<ProviderAvailability>
   statusOf(paneId: string): AgentStatus | undefined
   rows(paneId: string): readonly string[]
+  /** What has the pane's program go on. */
+  continuation(paneId: string): string
   /** The pane goes on. */
   resumed(paneId: string): void
 }
@@ -64,8 +66,12 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
     return RETRY
   }
   if (deps.statusOf(paneId) === 'working' || !continuationReady(provider, deps.rows(paneId))) return RETRY
-  const text = continuationFor(provider, deps.rows(paneId))
-  const { ok } = await deps.submit(paneId, text, { wake: false, skipWait: true, forAgent: true, signal })
+  const { ok } = await deps.submit(paneId, deps.continuation(paneId), {
+    wake: false,
+    skipWait: true,
+    forAgent: true,
+    signal,
+  })
   if (!ok) return RETRY
   deps.resumed(paneId)
   return { status: 'done' }
