@@ -421,15 +421,20 @@ test('who only closes the offer goes on after the reset as it has told him', asy
   expect([offer(), waitAt]).toEqual([undefined, soon.resetsAt + 3 * MINUTE])
 })
 
-test('nothing happens by itself once the user has called the wait off', async () => {
+test.each<[string, () => void, string[]]>([
+  ['nothing happens by itself once the user has called the wait off', () => service.cancelWait('p', shown().id), []],
+  ['who ends the wait in the program still has his conversation moved', () => service.declineWait('p'), [CODEX.label]],
+])('%s', async (_, end, moved) => {
   policy.mode = 'auto'
   retryAt = START + HOUR
   Object.assign(states, spent)
   await report({ resetsAt: START + 70 * HOUR })
-  service.cancelWait('p', shown().id)
+  expect(waitAt).toBeDefined()
+  end()
+  expect([shown().waitAt, waitAt]).toEqual([undefined, undefined])
   states[CODEX.label] = 'available'
   await settle(2 * HOUR)
-  expect([shown().mode, waitAt, moves]).toEqual(['ask', undefined, []])
+  expect([waitAt, moves]).toEqual([undefined, moved])
 })
 
 test.each<[string, () => Promise<unknown>]>([

@@ -271,18 +271,25 @@ export class LimitFallbackService {
   }
 
   cancelWait(paneId: string, id: string): void {
-    if (this.shown(paneId, id)?.offer.waitAt !== undefined) this.declineWait(paneId, this.deps.stopOwnWait(paneId))
+    const open = this.shown(paneId, id)
+    if (open?.offer.waitAt === undefined) return
+    this.stopCountdown(open)
+    Object.assign(open.offer, { mode: 'ask', error: this.deps.stopOwnWait(paneId) })
+    this.declineWait(paneId)
   }
 
-  /** The pane is not to go on by itself, also when its offer was closed or has not been planned yet. */
-  declineWait(paneId: string, error?: string): void {
+  /**
+   * The pane is not to go on after the reset, also when its offer was closed or has not been planned yet. That it moves by
+   * itself was promised apart from that.
+   */
+  declineWait(paneId: string): void {
     this.deps.disarm(paneId)
     const open = this.offers.get(paneId)
     if (!open) return
-    this.stopCountdown(open)
-    Object.assign(open.offer, { waitAt: undefined, mode: 'ask', error })
+    open.offer.waitAt = undefined
     open.declined = true
-    this.remember(open)
+    // What is remembered calls off the move too.
+    if (open.offer.mode === 'ask') this.remember(open)
     this.tell()
   }
 
