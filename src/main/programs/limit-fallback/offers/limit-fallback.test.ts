@@ -5,6 +5,7 @@ import type { AvailabilityStatus, LimitCandidateSpec, LimitFallbackOffer, LimitN
 import type { CalledOff } from '../waits/limit-waits.ts'
 import { mergeLimit } from './limit.ts'
 import { type FallbackPolicy, LimitFallbackService } from './limit-fallback.ts'
+import { failureOf } from './outlook.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -227,6 +228,14 @@ test('a conversation moves by itself only once the training has ended that its a
   computing = () => undefined
   await settle(3 * MINUTE)
   expect([moves.slice(1), waitAt]).toEqual([[CLAUDE_2.label], undefined])
+})
+
+test('who reads that the conversation moves after the training is not asked to decide, though no reset is known', async () => {
+  policy.mode = 'auto'
+  computing = () => 'python'
+  await report({ resetsAt: undefined })
+  await settle(16_000)
+  expect(failureOf(shown())).toMatch(/python, и переход это оборвёт\. Когда закончится, перейду сам\.$/)
 })
 
 test('a move that is called off at the last moment does not happen', async () => {

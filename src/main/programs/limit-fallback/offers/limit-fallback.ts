@@ -500,8 +500,9 @@ export class LimitFallbackService {
   private holdUp(open: OpenOffer, job: string): void {
     const { offer } = open
     this.stopCountdown(open)
-    offer.error = `В панели ещё выполняется ${job}, и переход это оборвёт. Закончится до сброса лимита — перейду сам.`
     this.waitByItself(open, offer.limit.resetsAt)
+    const when = offer.waitAt ? 'Закончится до сброса лимита —' : 'Когда закончится,'
+    offer.error = `В панели ещё выполняется ${job}, и переход это оборвёт. ${when} перейду сам.`
     this.awaitEnd(open)
     this.tell()
     this.deps.failed(offer)

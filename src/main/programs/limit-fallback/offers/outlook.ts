@@ -15,11 +15,12 @@ function outlook({ mode, choice, waitAt, autoAt, candidates, limit: { resetsAt =
 }
 
 /** For a user who has read that the conversation would go on elsewhere by itself. */
-export const failureOf = ({ error = '', waitAt }: LimitFallbackOffer): string =>
-  [
-    `В другом аккаунте или CLI продолжить не удалось: ${error.replace(/\.?$/, '.')}`,
-    waitAt ? `Продолжу сам в ${fmtWhen(waitAt)}.` : 'Нужно ваше решение — откройте панель.',
-  ].join('\n')
+export function failureOf({ error = '', mode, waitAt }: LimitFallbackOffer): string {
+  const failure = `В другом аккаунте или CLI продолжить не удалось: ${error.replace(/\.?$/, '.')}`
+  if (waitAt) return `${failure}\nПродолжу сам в ${fmtWhen(waitAt)}.`
+  // What only holds the move up ends without him.
+  return mode === 'auto' ? failure : `${failure}\nНужно ваше решение — откройте панель.`
+}
 
 /** While the places to go on are being checked, nothing is known of what comes next. */
 export const newsOf = (offer: LimitFallbackOffer): string =>
