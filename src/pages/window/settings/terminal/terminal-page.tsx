@@ -32,6 +32,9 @@ export function TerminalPage() {
           max={32}
         />
         <Scrollback />
+        <Hint>
+          Меньшее число не стирает напечатанное в открытых терминалах: там оно подействует после перезапуска YeltoCode.
+        </Hint>
         <SettingPicker
           name="renderer"
           label="Рендерер"
