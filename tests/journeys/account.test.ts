@@ -1,10 +1,11 @@
 // The online account in the real window, with a real key ring and a service that plays the maker's.
 
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startAccountService } from '#main/online/account/testing'
+import { windowGone } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
 import { onScreen } from './support/screen.ts'
@@ -64,6 +65,13 @@ test('the cabinet is signed in by a ticket, and nothing of it stays for another 
   const partitions = join(journey.place.data, 'app/partitions')
   const portals = () => (existsSync(partitions) ? readdirSync(partitions).filter((name) => /^portal/.test(name)) : [])
   expect(portals()).toHaveLength(1)
+
+  const xdotool = (...args: string[]) => onScreen(journey.display, 'xdotool', ...args)
+  await eventually(async () => expect(await xdotool('getactivewindow', 'getwindowname')).toContain('Кабинет'))
+  await xdotool('key', 'Return')
+  const question = await journey.application.pageWith('/dialog')
+  await question.getByRole('button', { name: 'Сохранить' }).click().catch(windowGone)
+  await eventually(() => expect(readFileSync(join(journey.place.home, 'receipt.txt'), 'utf8')).toBe('100'))
 
   // In any profile, since all have the same sign-in.
   service.answers.login = { success: true, token: 'other-token', email: 'other@example.com', display_name: 'Анна' }

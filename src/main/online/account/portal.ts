@@ -1,7 +1,15 @@
 // The account's cabinet on the maker's site, signed in by a ticket. What the site stores ends with its window.
 
 import { randomUUID } from 'node:crypto'
-import type { DesktopWindow, Dialogs, PartitionRules, ViewHandlers, WebHost, WebView } from '#desktop'
+import {
+  type DesktopWindow,
+  type Dialogs,
+  downloadsFolder,
+  type PartitionRules,
+  type ViewHandlers,
+  type WebHost,
+  type WebView,
+} from '#desktop'
 
 const PREFIX = 'portal-'
 const PATH = /^\/[\w/.?=&-]*$/
@@ -11,7 +19,7 @@ const NOT_OPENED = 'Не удалось открыть личный кабине
 
 export interface PortalDeps {
   web(): Promise<WebHost>
-  dialogs(): Pick<Dialogs, 'message'>
+  dialogs(): Pick<Dialogs, 'message' | 'saveFile'>
   /** Empty when the build names none. */
   site: string
   createPortalTicket(): Promise<string>
@@ -66,7 +74,14 @@ export function createAccountPortal({ web, dialogs, site, createPortalTicket, ru
 
   const handlers: ViewHandlers = {
     windowOpen: ({ url }) => void (isSecure(url) && portal?.view.load(url)),
-    download: () => undefined,
+    async download({ name, done }) {
+      void done.then((outcome) => {
+        if (outcome !== 'interrupted' && outcome !== 'unsaved') return
+        const message = `Не удалось скачать «${name}». Попробуйте ещё раз.`
+        void dialogs().message({ type: 'error', title: 'YeltoCode', message, buttons: ['ОК'] }, portal?.window)
+      })
+      return dialogs().saveFile({ title: 'Сохранить файл', folder: await downloadsFolder(), name }, portal?.window)
+    },
     login: async () => undefined,
     async dialog({ type, message }, signal) {
       if (type === 'beforeunload') return { accept: true }
