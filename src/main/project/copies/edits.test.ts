@@ -741,6 +741,29 @@ test('an agent hears of the user’s new edits that came after a hook had refuse
   expect((await app.ask('pane-a', 'start')).text).toContain('отличается от того, что был в копии')
 })
 
+test('an agent whose work needs the user’s loose file hears that a push leaves it out, also from a hook that misses it', async () => {
+  const { main, app } = await openProject()
+  main.hook('pre-commit', 'test ! -e cart.js || test -e price.js')
+  main.write({ 'price.js': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'cart.js': 'import "./price.js"' })
+  const refused = await app.ask('pane-a', 'start')
+  expect(refused).toEqual({
+    code: 1,
+    text: expect.stringMatching(/\(price\.js\).*закоммить её в копии.*до push спроси/),
+  })
+  copy.git('add', 'cart.js')
+  copy.git('commit', '-q', '-m', 'корзина')
+  const { text } = await app.ask('pane-a', 'start')
+  expect(main.committed()).not.toContain('price.js')
+  expect(text).toMatch(/: price\.js\. .*Push уйдёт без них/)
+  expect(text).not.toContain('сразу сборка и выкатка')
+
+  main.commit({ 'price.js': '' })
+  const next = await app.ask('pane-a', 'start')
+  expect(next).toEqual({ code: 0, text: expect.not.stringContaining('Push уйдёт без них') })
+})
+
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {
   const main = testRepo({ 'app.js': '', 'cases/node_modules/one/index.js': '' })
   await hidePrivateIn(main.root)
