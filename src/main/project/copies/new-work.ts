@@ -21,7 +21,7 @@ import { sha256 } from '#shared/platform'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import type { CommitRange } from '#shared/project/git'
 import { editsWithin } from './edits.ts'
-import type { PaneCopy } from './pane-copy.ts'
+import { OF_COPY, type PaneCopy } from './pane-copy.ts'
 
 /** Each costs a step of git or two. */
 const MOST_COMPARED = 30
@@ -95,7 +95,7 @@ async function presentIn(
  */
 export async function placesOfWork({ repo, copy }: PaneCopy): Promise<string> {
   const list = ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/remotes']
-  const branches = lines(await runGit(repo, list)).filter((line) => !line.includes(' refs/heads/yelto/pane-'))
+  const branches = lines(await runGit(repo, list)).filter((line) => !line.includes(` refs/heads/${OF_COPY}`))
   return sha256([await branchOf(repo), await headOf(repo), await lastCommitOf(copy), ...branches].join('\n'))
 }
 
@@ -126,14 +126,19 @@ export async function hasMore(paneCopy: PaneCopy, head: string, other: string): 
 const serversOf = async (copy: string, branch: string) =>
   lines(await gitLineOrEmpty(copy, ['for-each-ref', '--format=%(objectname)', `refs/remotes/*/${branch}`]))
 
-/** What servers have, as far as git knows: all their branches, and the one that the copy's present branch follows. */
+/**
+ * What servers have, as far as git knows: all their branches, and the one that the copy's present branch follows. But not the
+ * branches of copies, which an agent may have sent by itself: the user knows nothing of them.
+ */
 async function onServers(copy: string) {
-  const isFollowing = await followsOther(copy, await branchOf(copy))
+  const current = await branchOf(copy)
+  const isFollowing = !current.startsWith(OF_COPY) && (await followsOther(copy, current))
   const [all, followed] = await Promise.all([
-    gitLineOrEmpty(copy, ['for-each-ref', '--format=%(objectname)', 'refs/remotes']),
+    gitLineOrEmpty(copy, ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/remotes']),
     isFollowing ? gitLineOrEmpty(copy, ['rev-parse', '--verify', '-q', '@{upstream}']) : '',
   ])
-  return { all: lines(all), followed }
+  const known = lines(all).filter((line) => !line.includes(`/${OF_COPY}`))
+  return { all: known.map((line) => line.slice(0, line.indexOf(' '))), followed }
 }
 
 /**

@@ -217,6 +217,21 @@ test('the copy of a closed pane goes when a server has its work, and the user ca
   expect(main.has('new.txt')).toBe(true)
 })
 
+test('the copy of a closed pane stays when a server has its work only in the copy’s own branch, of which the user knows nothing', async () => {
+  const { main, app } = await openProject()
+  const server = initRepo(main.path('../server'))
+  main.git('remote', 'add', 'origin', server.root)
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'new.txt': '' }, 'работа')
+  copy.git('push', '-q', '-u', 'origin', BRANCH)
+  const work = [{ paneId: 'pane-a', amount: { files: 0, commits: 1 } }]
+  expect(await app.unreleased('pane-a')).toEqual(work)
+  copy.git('commit', '-q', '--amend', '-m', 'та же работа')
+  expect(await app.unreleased('pane-a')).toEqual(work)
+  await app.closeAll()
+  expect(copy.has('new.txt')).toBe(true)
+})
+
 test('the copy of a closed pane goes when its agent has only looked at a pull request, which the user can check out', async () => {
   const { main, app } = await openProject()
   main.git('branch', 'pr-341', main.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'от незнакомца'))

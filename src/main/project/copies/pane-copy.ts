@@ -89,10 +89,13 @@ function shortId(paneId: string): string {
   return createHash('sha1').update(name).digest('hex').slice(0, 12)
 }
 
+/** So begin the names of the copies' own branches. */
+export const OF_COPY = 'yelto/pane-'
+
 /** The same pane of a profile always gets the same folder and branch. */
 export const copyLocation = (repo: string, paneId: string) => ({
   copy: join(worktreesDirOf(repo), `p-${shortId(paneId)}`),
-  branch: `yelto/pane-${shortId(paneId)}`,
+  branch: `${OF_COPY}${shortId(paneId)}`,
 })
 
 /** The folder is, or was, in a copy of this pane's. */
