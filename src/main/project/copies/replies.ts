@@ -192,7 +192,7 @@ function differences(repo: string, released: Released, contents: ReleasedContent
     ],
     [
       packages,
-      `Этих пакетов в основной папке ещё нет, установи там зависимости перед сборкой (${installed.join('; ')}).`,
+      `Этих пакетов в основной папке ещё нет, установи там зависимости до сборки, а если только переносишь, до done (${installed.join('; ')}).`,
     ],
     [
       environments,

@@ -379,7 +379,9 @@ test('a copy follows the packages of the main folder until its agent installs it
   install(main, 'late', '1.0.0')
   await app.launch('pane-a')
   expect([copy.has('node_modules/own'), copy.has('node_modules/late')]).toEqual([true, false])
-  expect((await app.ask('pane-a', 'start')).text).toContain('(node_modules: own@3.0.0; .pnp.cjs: odd@1.0.0, own@3.0.0)')
+  // Also where nothing is built: the user's server there would miss them.
+  const told = 'если только переносишь, до done (node_modules: own@3.0.0; .pnp.cjs: odd@1.0.0, own@3.0.0)'
+  expect((await app.ask('pane-a', 'start')).text).toContain(told)
 })
 
 test.each([
