@@ -158,16 +158,17 @@ export async function howToCatchUp(
   copy: TaskWorkspace,
   candidate: MergeCandidate,
   before: readonly TaskWorkspace[] = [],
-): Promise<string> {
+): Promise<Pick<TurnOrder, 'instruction' | 'merges'>> {
   const { baseCommit, sourceCommit, targetBranch } = candidate
   const since = await takenBack(copy, candidate, before)
   const hasNews = await gitLine(copy.root, ['rev-list', '-n', '1', baseCommit, `^${sourceCommit}`, '--'])
-  if (!since && !hasNews) return ''
+  if (!since && !hasNews) return { instruction: '' }
   const branch = inShell(targetBranch)
   const difference = hasNews
     ? `Её новых коммитов (git log HEAD..${branch}) в твоей копии нет`
     : `Из неё убрали коммиты, которые в твоей копии остались (git log ${branch}..${since})`
-  return ` Пока ты работал, ветка ${targetBranch} изменилась. ${difference}, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, since)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
+  const instruction = ` Пока ты работал, ветка ${targetBranch} изменилась. ${difference}, и там та же команда может пройти. Если провал из-за них, не подгоняй код вслепую. ${howToTakeIn(targetBranch, since)}, установи пакеты, которых теперь не хватает, исправь ошибки и закоммить.`
+  return { instruction, merges: since ? undefined : targetBranch }
 }
 
 /** Git merges them, checks without a database pass, and then the server with the new version doesn't start. */
@@ -192,7 +193,7 @@ const conflictOf = (candidate: MergeCandidate, files: readonly string[], since?:
 ${howToTakeIn(branch, since)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${drizzle && `${drizzle} `}${ANSWER_AGAIN}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
-    { instruction, merges: branch, onto: candidate.baseCommit },
+    { instruction, merges: since ? undefined : branch, onto: candidate.baseCommit },
     'Агент разрешит конфликт',
     candidate,
   )

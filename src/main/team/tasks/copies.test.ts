@@ -507,7 +507,8 @@ test.each([
   copy.commit({ 'c.txt': '' })
   project.git('reset', '-q', '--hard', 'HEAD^')
   const candidate = await prepareMergeCandidate(workspace)
-  const howTo = await howToCatchUp(workspace, candidate)
+  const { instruction: howTo, merges } = await howToCatchUp(workspace, candidate)
+  expect(merges).toBeUndefined()
   const [, range = ''] = /Из неё убрали коммиты.+\(git log (\S+)\).+git rebase --onto main/.exec(howTo) ?? []
   expect(copy.git('log', '--format=%s', range)).toBe('по ошибке')
   await acceptMergeCandidate(workspace, candidate)

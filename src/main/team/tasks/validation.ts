@@ -402,8 +402,8 @@ export class TaskValidation {
     const setup = profile?.config.setup ?? []
     const faultOf = async (failed: CommandResult) => {
       const place = freshCopy(worktree, setup, leftOut, sketchOf(projectOf(worktree)), record)
-      const howTo = await howToCatchUp(workspace, candidate, previousWorkspaces)
-      return faultOfCommand(failed, place + howTo, howTo ? candidate.targetBranch : undefined)
+      const { instruction, merges } = await howToCatchUp(workspace, candidate, previousWorkspaces)
+      return faultOfCommand(failed, place + instruction, merges)
     }
     const unprepared = await runAll(setup, 'candidateSetup', ' setup', worktree)
     if (unprepared) return faultOf(unprepared)

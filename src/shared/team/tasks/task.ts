@@ -85,7 +85,7 @@ export interface TurnOrder {
   said?: string
   /** the page's own name for the last message of that */
   messageId?: string
-  /** the one branch that the agent may merge into its own */
+  /** the branch that the agent may merge into its own, besides what the user asks for */
   merges?: string
   /** the commit of that branch with which the task was in conflict */
   onto?: string
