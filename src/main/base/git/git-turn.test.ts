@@ -37,5 +37,8 @@ test.each([
     // A later commit may get the same number of a process.
     processes.mockResolvedValueOnce([])
     expect([await isCommitting(folder, longest), await isCommitting(folder, longest)]).toEqual([false, true])
+    // Each kind of step has its own patience.
+    vi.setSystemTime(Date.now() + 2 * 60_000)
+    expect(await isCommitting(folder, longest ? undefined : 600_000)).toBe(true)
   },
 )

@@ -64,8 +64,8 @@ async function commitsIn(folder: string): Promise<number[]> {
 }
 
 /**
- * By folder, since when something waits for the commits under way there: one that hangs, or whose text stays open for hours, holds
- * up no second step.
+ * By folder and longest wait, since when something waits for the commits under way there: one that hangs, or whose text stays open
+ * for hours, holds up no second step of the kind.
  */
 const waitedFor = new Map<string, ReadonlyMap<number, number>>()
 
@@ -73,9 +73,10 @@ const waitedFor = new Map<string, ReadonlyMap<number, number>>()
 export async function isCommitting(folder: string, longestMs = COMMIT_MS): Promise<boolean> {
   const place = await realpath(folder).catch(() => folder)
   const commits = await commitsIn(place)
-  const [now, before] = [Date.now(), waitedFor.get(place)]
+  const kind = `${longestMs} ${place}`
+  const [now, before] = [Date.now(), waitedFor.get(kind)]
   const since = new Map(commits.map((commit) => [commit, before?.get(commit) ?? now]))
-  waitedFor.set(place, since)
+  waitedFor.set(kind, since)
   return [...since.values()].some((begun) => now < begun + longestMs)
 }
 
