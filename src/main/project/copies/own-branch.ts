@@ -135,7 +135,8 @@ export async function followProject(paneCopy: PaneCopy, save: () => Promise<void
   const dropReplacedRules = await keepRules(copy, base ?? tip, { branch: current, tip })
   if (target !== current || base !== tip) {
     // First: wherever this is cut off, nothing that the copy has or gets from the project must count as the agent's work.
-    Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood, ...(hasLost && { lostFrom: stood }) })
+    const lostFrom = paneCopy.lostFrom ?? (hasLost ? stood : undefined)
+    Object.assign(paneCopy, { target: current, base: tip, cameFrom: stood, ...(lostFrom && { lostFrom }) })
     await save()
   }
   if (edits) {

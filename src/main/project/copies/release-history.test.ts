@@ -138,6 +138,22 @@ test('an agent hears what the user took out of its work also when he has written
   expect([code, heard]).toEqual([0, expect.not.stringContaining('убрали')])
 })
 
+test('an agent hears what the user took out of its own work also when he has since taken out another agent’s', async () => {
+  const { main, app } = await openProject()
+  for (const [paneId, subject] of Object.entries({ 'pane-a': 'форма', 'pane-b': 'чужое' })) {
+    const copy = await app.launch(paneId)
+    copy.commit({ [subject]: '' }, subject)
+    await app.ask(paneId, 'start')
+    await app.ask(paneId, 'done')
+    for (const take of [() => {}, () => main.git('reset', '-q', '--hard', 'HEAD~1')]) {
+      take()
+      app.beginTurn('pane-a')
+      await app.ask('pane-a', 'abort') // comes after it
+    }
+  }
+  expect((await app.ask('pane-a', 'start')).text).toMatch(/убрали, снова оно не выпущено: \w+ форма\. /)
+})
+
 test('an agent hears also what the user took out when its files are too many to be named at once', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
