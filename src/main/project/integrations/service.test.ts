@@ -135,7 +135,7 @@ test('a request that never arrived frees its branches', async () => {
 
 test.each([
   { status: 404, state: 'rejected', message: 'Провайдер отклонил запрос (HTTP 404).' },
-  { status: 422, state: 'rejected', message: expect.stringContaining('PR/MR этих веток уже открыт') },
+  { status: 422, state: 'rejected', message: expect.stringMatching(/PR\/MR этих веток уже открыт.*снимите «Draft»/) },
   { status: 409, state: 'rejected', message: 'MR для этих веток уже существует (HTTP 409).' },
   { status: 502, state: 'unknown', message: 'Исход неизвестен. Автоповтора нет; выполните сверку.' },
 ])('the answer $status', async ({ status, state, message }) => {
