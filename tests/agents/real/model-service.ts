@@ -331,6 +331,7 @@ const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
     name: 'ScheduleWakeup',
     input: { delaySeconds: Number(delay), reason: 'сборка идёт', prompt: 'ответь вернулся' },
   }),
+  планируй: () => ({ name: 'EnterPlanMode', input: {} }),
   запиши: (file_path) => ({ name: 'Write', input: { file_path, content: 'новое\n' } }),
 }
 

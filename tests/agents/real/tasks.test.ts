@@ -5,6 +5,7 @@ import { withGitWrite } from '#main/base/git'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
 import { TaskService, taskChat } from '#main/team/tasks'
 import { CHAT_ENGINES } from '#shared/programs/chats'
+import { startChats } from './managed-chats.ts'
 import { startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 
@@ -85,4 +86,21 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
   expect(git('ls-files').split('\n')).toEqual(['hello.txt', 'hint.txt', 'other.txt'])
   // It may wait for a job of hours: Claude Code tells its model the longest time for a command.
   if (engine === 'claude') expect(place.model.bodies[0]).toContain('max 86400000')
+})
+
+test.each([
+  ['a task goes on with its work', 'yelto/task-1', 'acceptEdits'],
+  ['a chat may plan first', undefined, 'plan'],
+])('Claude Code of %s when its model wants a plan', async (_, gitBranch, mode) => {
+  const place = await startPanes()
+  configure(place)
+  const chats = startChats({ home: place.home, settings: place.settings, modelUrl: place.model.url })
+  onTestFinished(async () => {
+    await chats.close()
+    await place.close()
+  })
+  const { id } = await chats.manager.create({ cwd: place.project, gitBranch, permissionMode: 'acceptEdits' })
+  await chats.manager.send({ chatId: id, text: 'планируй сам' })
+  await place.until(() => chats.ends()[0])
+  expect(chats.manager.get(id)?.permissionMode).toBe(mode)
 })

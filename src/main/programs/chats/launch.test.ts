@@ -27,7 +27,7 @@ test('what was chosen for the project counts for a task in its copy', async () =
   expect(deps.netPlan).toHaveBeenCalledWith(expect.objectContaining({ cwd: copy, project: main.root }))
   expect(JSON.parse(readFileSync(inCopy.config.settingsFile ?? '', 'utf8'))).toEqual({
     skillOverrides: { demo: 'off' },
-    permissions: { allow: [`Read(/${main.home}/check-*/**)`], deny: ['Monitor', 'EnterWorktree'] },
+    permissions: { allow: [`Read(/${main.home}/check-*/**)`], deny: ['Monitor', 'EnterPlanMode', 'EnterWorktree'] },
   })
   expect(inCopy.config.providerConfig).toMatchObject({
     skills: { config: [copy, main.root].map((root) => ({ path: skill(root), enabled: false })) },

@@ -95,9 +95,10 @@ export async function prepareLaunch(
 ) {
   const { cwd, readOnly, agentId, engine, nativeSessionId: sessionId, chosenFor = project } = meta
   const dir = deps.storage.dir(meta)
-  // What works in the background or comes back later would still be writing the result that is taken.
   const endsWithTurn = isAwaited(meta)
-  const deny = endsWithTurn ? ['Monitor'] : []
+  // What works in the background would still be writing the result that is taken. And an agent that begins to plan by itself
+  // waits for the approval of its plan, though the user may have given it all rights and gone home.
+  const deny = endsWithTurn ? ['Monitor', 'EnterPlanMode'] : []
   const isOfTask = isTaskWorktree(cwd, meta.gitBranch)
   // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
   if (isOfTask) deny.push('EnterWorktree')
