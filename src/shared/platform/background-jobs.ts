@@ -17,6 +17,10 @@ export const KEPT_READY = new RegExp(
   ].join('|'),
 )
 
+/** The server of OpenCode 2 runs its agents' commands too, and gives this to them alone. */
+const isCommandOfOpenCode = ({ environment }: { environment: readonly string[] }) =>
+  environment.some((variable) => variable.startsWith('OPENCODE_SESSION_ID='))
+
 /** On Linux: all processes, with the environments in which they were started. */
 export const lookAtAll = (deps: PlatformDeps) =>
   readProcesses(deps, (process) => ({ ...process, environment: environmentOf(deps, process.pid) }))
@@ -42,9 +46,14 @@ export function backgroundJobs(
   })
   const away = jobs.map(({ pid }) => pid).filter((pid) => !below.has(pid))
   const ready = jobs.filter(({ pid, name }) => KEPT_READY.test(`${name} ${commandLineOf(deps, pid)}`))
+  const commands = new Set(jobs.filter(isCommandOfOpenCode).map(({ pid }) => pid))
   const others = new Set([
     ...lastingPrograms(signs, away, processes),
-    ...ready.flatMap(({ pid }) => [pid, ...descendants(pid, processes)]),
+    // What a command has started has the variable too, such as a build tool's daemon and all that this runs.
+    ...ready.flatMap(({ pid }) => [
+      pid,
+      ...descendants(pid, processes).filter((each) => commands.has(pid) || !commands.has(each)),
+    ]),
   ])
   return jobs.filter(({ pid }) => !others.has(pid))
 }

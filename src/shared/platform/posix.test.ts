@@ -390,6 +390,28 @@ test('a browser is no job of the pane that has opened it, and a Chroma database 
   expect(jobs.map(({ name }) => name)).toEqual(['chroma'])
 })
 
+test('what the agent of OpenCode 2 has left running is a job of its pane, unlike what its server keeps ready', () => {
+  const table = `
+    7 6 7 8 Ss pts/9 bash
+    8 7 8 8 S+ pts/9 opencode
+    9 8 9 -1 Ss ?? opencode.exe
+    10 9 10 -1 Ss ?? tools
+    11 9 11 -1 Ss ?? python3
+    12 11 11 -1 S ?? java
+    13 12 11 -1 S ?? worker`
+  const processes = parseProcesses(table).map((row) => ({
+    ...row,
+    environment: row.pid > 10 ? ['M=x', 'OPENCODE_SESSION_ID=ses_1'] : ['M=x'],
+  }))
+  const commandLines: Record<string, string> = {
+    '/proc/9/cmdline': 'opencode.exe serve --stdio --port 0',
+    '/proc/12/cmdline': 'java GradleDaemon 8.5',
+  }
+  const readTextSync = (path: string) => commandLines[path]?.replaceAll(' ', '\0') ?? null
+  const jobs = backgroundJobs({ ...defaultDeps, readTextSync }, ['M=x'], processes)
+  expect(jobs.map(({ name }) => name)).toEqual(['python3'])
+})
+
 test('of all that runs in a folder, only what does something there by itself is at work', () => {
   const commands = [
     ['tmux: server', 'tmux new -d -s train'],

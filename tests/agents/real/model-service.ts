@@ -276,7 +276,9 @@ const opencode: Dialect<ChatBody> = {
           : {
               name,
               arguments: JSON.stringify({
-                command: 'run' in reply ? reply.run : 'open' in reply && reply.open,
+                ...('run' in reply
+                  ? { command: reply.run }
+                  : 'open' in reply && { command: reply.open, background: true }),
                 description: 'Проверка',
               }),
             }

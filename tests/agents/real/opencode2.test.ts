@@ -1,8 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { marksOf } from '#main/programs/harness'
+import { platform } from '#shared/platform'
 import { TITLE } from './model-service.ts'
-import { type RealPanes, startPanes } from './panes.ts'
+import { PANE, type RealPanes, startPanes } from './panes.ts'
 
 /** OpenCode 2 has the same name as the first version, and so a folder of its own. */
 const PROGRAM = resolve('node_modules/.cache/agents-opencode2/node_modules/.bin/opencode')
@@ -10,13 +12,13 @@ const SESSION = 'ses_d4edd229effeUpCpmlBlFeP6hS'
 
 let panes: RealPanes
 
-function configure(folder: string, model: string) {
+function configure(folder: string, model: string, bash = 'ask') {
   const local = {
     npm: '@ai-sdk/openai-compatible',
     options: { baseURL: panes.model.url, apiKey: 'none' },
     models: { first: {}, second: {} },
   }
-  const config = { autoupdate: false, model, permission: { bash: 'ask' }, provider: { local } }
+  const config = { autoupdate: false, model, permission: { bash }, provider: { local } }
   panes.write(`${folder}/opencode.json`, JSON.stringify(config))
 }
 
@@ -90,6 +92,17 @@ test("keeps the user's model, permission rules and plugins, and our plugin tells
   await panes.until(() => panes.status() === 'idle')
   expect(panes.unanswered).toEqual(['stopped'])
   expect(new Set(panes.posts.map(({ sessionID }) => sessionID))).toEqual(new Set([SESSION]))
+})
+
+test('what its agent leaves running in the background is told as a job, and nothing else of it is', async () => {
+  const jobs = async () => (await platform.backgroundJobs?.(marksOf(PANE)))?.map(({ name }) => name)
+  configure('.config/opencode', 'local/first', 'allow')
+  await start()
+  await answer('42')
+  expect([await panes.harness.userProgram(PANE), await jobs()]).toEqual(['', []])
+  await panes.submit('открой sleep 600; ответь 43')
+  await panes.until(() => panes.completions().includes('43'))
+  expect(await jobs()).toEqual(['sleep'])
 })
 
 test("takes the pane's model, and goes on with the conversation after a restart", async () => {
