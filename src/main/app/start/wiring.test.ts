@@ -5,14 +5,14 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type AppPage, createMemoryDesktop, type PageMessages } from '#desktop'
+import { type AppPage, createMemoryDesktop, type MemoryDesktop, type MemoryWindow, type PageMessages } from '#desktop'
 import { claudeHome, configuration, yeltoPath } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
 import type { Harness } from '#main/programs/harness'
 import type { Sleep } from '#main/programs/sleep'
 import { seemingTerminals } from '#main/programs/terminals/testing'
-import { platform } from '#shared/platform'
+import { platform, type RunningProcess } from '#shared/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import type { PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
@@ -37,19 +37,22 @@ let harness: Harness
 let sleep: Sleep
 let conversations: Conversations | undefined
 let table: PageMessages
+let desktop: MemoryDesktop
+const quit = vi.fn()
 /** the panes that have a process */
 const running = new Set<string>()
 
 async function start() {
   await conversations?.flushLinks()
-  app = createSubsystems({ dist: folder, userData: folder }, { quitting: () => false, quit() {}, leave() {} })
+  app = createSubsystems({ dist: folder, userData: folder }, { quitting: () => false, quit, leave() {} })
   started.push(app)
   harness = app.all.find((subsystem): subsystem is Harness => 'hooks' in subsystem)!
   sleep = app.all.find((subsystem): subsystem is Sleep => 'tick' in subsystem)!
   conversations = app.all.find((subsystem): subsystem is Conversations => 'flushLinks' in subsystem)
   await app.shell.openDesktop(async ({ messages }) => {
     table = messages
-    return createMemoryDesktop()
+    desktop = createMemoryDesktop()
+    return desktop
   })
   app.terminals.takeBackend(seemingTerminals(running))
 }
@@ -76,6 +79,7 @@ afterEach(async () => {
   exit()
   await Promise.all(started.splice(0).map(quitAll))
   vi.restoreAllMocks()
+  quit.mockClear()
   vi.unstubAllEnvs()
   vi.unstubAllGlobals()
   removeFolder(folder)
@@ -247,6 +251,22 @@ test('a pane that sleeps keeps its status and its session, one that ends does no
   exit()
   expect([harness.statusOf(PANE), harness.sessionOf(PANE)]).toEqual([undefined, undefined])
   expect(forget).toHaveBeenCalledTimes(2)
+})
+
+test.each([
+  ['aider', ['другое окно: python3']],
+  // It begins anew with the next start.
+  ['npm run dev', []],
+])('who quits is asked about what the agent of a pane has left running: %s', async (customCommand, told) => {
+  vi.spyOn(platform, 'backgroundJobs').mockResolvedValue([{ pid: 7, name: 'python3' } as RunningProcess])
+  app.shell.openWindows(undefined)
+  await spawn({ agent: 'custom', customCommand })
+  await print('> ')
+  desktop.dialogs.answer.button = () => 0
+  const [main] = desktop.windows.list() as MemoryWindow[]
+  main?.page.emit('closeRefused')
+  await eventually(() => expect(quit).toHaveBeenCalled())
+  expect(desktop.dialogs.boxes.map(({ detail }) => detail?.split('\n')[0])).toEqual(told)
 })
 
 test('a pane holds its conversation in the stored links until its program ends', async () => {

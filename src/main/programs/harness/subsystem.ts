@@ -273,6 +273,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     statusEventOf: (paneId: string) => statuses.agentStatusEventOf(paneId),
     /** The program reports nothing: its state is read from its output, and a new one has no conversation to go on with. */
     isGuessed: isUnknownProgram,
+    /** An agent program which we know runs in the pane, and not only a shell or some command of the user's own. */
+    isForAgent: (paneId: string) => ![undefined, 'generic'].includes(paneHarness(paneId)),
     queuedIn,
     /** What the user has written to the programs of all panes and they have not taken up, when the application quits. */
     async leftTexts(): Promise<[paneId: string, text: string][]> {
