@@ -18,9 +18,12 @@ async function screen(agent: string, rows: string[]): Promise<GridView> {
   return { ...gridOf(term, agent), firstY: 0, lastY: rows.length - 1 }
 }
 
+/** Programs pass what stands for a long paste or a picture like one letter. */
+const lettersOf = (text: string): string[] => text.match(/\[(?:Pasted|Image) [^\]]+\]|[\s\S]/gu) ?? []
+
 /** What the program's input holds after some keys, with "‸" at its cursor. */
 function typed(region: InputRegion, text: string, keys: string): string {
-  const units = [...text]
+  const units = lettersOf(text)
   let at = region.cursorIdx
   for (const key of keys.match(/\x1b\[[CD]|\x7f/g) ?? []) {
     if (key === '\x7f') units.splice(--at, 1)
@@ -64,6 +67,8 @@ const CLAUDE_BOXED = [
   '╰──────────────────────────────────────────╯',
 ]
 
+const CLAUDE_PASTED = [RULE, '❯ почини вход, вот весь лог: [Pasted text', '  #1 +20 lines] и [Image #2] тут‸', RULE]
+
 const CODEX = [
   '• Ran npm test',
   '',
@@ -85,6 +90,15 @@ const OPENCODE = [
   '  ┃  Build  Claude Opus',
   OPENCODE_EDGE,
   '   tab agents  ctrl+p commands',
+]
+
+const OPENCODE_PASTED = [
+  '  ┃',
+  '  ┃  explain this, the log is here: [',
+  '  ┃  Pasted ~100 lines] ‸',
+  '  ┃',
+  '  ┃  Build  Claude Opus',
+  OPENCODE_EDGE,
 ]
 
 /** A box that is narrower than the terminal, beside what OpenCode tells of the session. */
@@ -150,6 +164,24 @@ test.each([
   const text = regionText(region, grid, 0, region.total)
   const from = text.indexOf(part)
   expect(typed(region, text, eraseSeq(region, from + part.length, from))).toBe(left)
+})
+
+test.each([
+  ['claude', CLAUDE_PASTED, 'лог:', '[Pasted', 'почини вход, вот весь ‸[Pasted text #1 +20 lines] и [Image #2] тут'],
+  ['claude', CLAUDE_PASTED, '[Pasted', '[Image', 'почини вход, вот весь лог: ‸[Image #2] тут'],
+  ['codex', ['› see [Pasted Content 1400 chars]ok‸'], '[Pasted', 'ok', 'see ‸ok'],
+  ['opencode', OPENCODE_PASTED, '[', '‸', 'explain this, the log is here: ‸'],
+])('%s: one key passes a long paste or a picture, and one deletes it', async (agent, rows, first, behind, left) => {
+  const grid = await screen(agent, rows)
+  const region = detectInputRegion(grid)!
+  const text = regionText(region, grid, 0, region.total)
+  const placeOf = (word: string) => {
+    const y = rows.findIndex((row) => row.includes(word))
+    return indexAt(region, y, rows[y]!.indexOf(word))
+  }
+  // The program's cursor is at the end.
+  const cursorIdx = lettersOf(text).length
+  expect(typed({ ...region, cursorIdx }, text, eraseSeq(region, placeOf(first), placeOf(behind)))).toBe(left)
 })
 
 test.each([

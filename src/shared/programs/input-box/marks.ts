@@ -21,6 +21,9 @@ const CODEX_FOOTER_RE =
   /^\s*(?:gpt-\S+.*\s·|\d+% context left|\? for shortcuts|esc to interrupt|shift\+enter|tab to queue)/i
 export const codexFooter = (text: string): boolean => CODEX_FOOTER_RE.test(text)
 
+/** What agent programs show in place of a long paste or of a picture. */
+export const SHORT_MARKS = /\[(?:Image #?\d+|(?:Pasted|\.{3}Truncated) [^\]]*\d[^\]]*)\]/g
+
 /** More keys than this would keep the program busy for seconds. */
 export const MAX_ERASE = 20_000
 

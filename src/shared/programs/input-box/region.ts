@@ -1,5 +1,5 @@
 import { clamp } from '#shared/base'
-import { MAX_ERASE, rowLength } from './marks.ts'
+import { MAX_ERASE, rowLength, SHORT_MARKS } from './marks.ts'
 import type { GridLine, GridView, InputRegion, RegionRow } from './types.ts'
 
 const RIGHT = '\x1b[C'
@@ -38,8 +38,35 @@ export function withUnits(row: RegionRow, { cells }: Pick<GridLine, 'cells'>): R
   return { ...row, units, offsets: [...offsets, units.length] }
 }
 
+const unitsOf = ({ units, y, start, end }: RegionRow, grid: GridView): string[] =>
+  units ?? (grid.line(y)?.text ?? '').slice(start, end).split('')
+
+/** Rows in which what stands for a long paste or a picture is one character: one arrow passes it, one Backspace takes it. */
+function withShortMarks(rows: RegionRow[], grid: GridView): RegionRow[] {
+  const text = rows.flatMap((row) => unitsOf(row, grid)).join('')
+  const marks = [...text.matchAll(SHORT_MARKS)]
+  if (marks.length === 0) return rows
+  let at = 0
+  return rows.map((row) => {
+    const units: string[] = []
+    const places = unitsOf(row, grid).map((unit) => {
+      const place = units.length
+      const mark = marks.find(({ index, 0: { length } }) => at >= index && at < index + length)
+      if (!mark) units.push(unit)
+      // The rest of it may stand in the next row.
+      else if (at === mark.index) units.push(mark[0])
+      at += unit.length
+      return place
+    })
+    const columns = Array.from({ length: row.end - row.start + 1 }, (_, column) => row.offsets?.[column] ?? column)
+    return { ...row, units, offsets: columns.map((place) => places[place] ?? units.length) }
+  })
+}
+
 /** The region of some rows, with the program's cursor in it. */
-export function regionOf(rows: RegionRow[], { cursorY, cursorX }: GridView, agent: boolean): InputRegion {
+export function regionOf(found: RegionRow[], grid: GridView, agent: boolean): InputRegion {
+  const { cursorY, cursorX } = grid
+  const rows = agent ? withShortMarks(found, grid) : found
   const total = rows.reduce((sum, row) => sum + rowLength(row) + (row.separator?.length ?? 0), 0)
   return { rows, total, cursorIdx: indexAt({ rows, total }, cursorY, cursorX), agent }
 }
@@ -66,9 +93,6 @@ export function eraseSeq(region: InputRegion, from: number, to: number): string 
   if (end <= start || end - start > MAX_ERASE) return ''
   return move(end - region.cursorIdx) + DELETE_BACK.repeat(end - start)
 }
-
-const unitsOf = ({ units, y, start, end }: RegionRow, grid: GridView): string[] =>
-  units ?? (grid.line(y)?.text ?? '').slice(start, end).split('')
 
 export function regionText(region: InputRegion, grid: GridView, from: number, to: number): string {
   const [start, end] = ordered(region, from, to)
