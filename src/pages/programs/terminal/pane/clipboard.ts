@@ -2,7 +2,10 @@ import { tellWhy } from '#pages/kit/ui'
 import { withDeadline } from '#shared/base'
 import { PASTE_END, PASTE_START } from '#shared/programs/terminals'
 import type { PaneCore } from './core.ts'
+import type { RegionSpan } from './input-box.ts'
 import { PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
+import { ONLY_SHORT } from './sleep.ts'
+import { wholeText } from './whole-text.ts'
 
 export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
 
@@ -47,7 +50,7 @@ export interface Clipboard {
 }
 
 export function createClipboard(core: PaneCore): Clipboard {
-  const { host, signal, state, widget, debug, inputBox } = core
+  const { paneId, host, signal, state, widget, debug, inputBox } = core
   const { term } = widget
   const dedup = new PasteDedup()
   const queue = new TerminalClipboardQueue(() => debug({ ev: 'clipboard-error' }))
@@ -127,11 +130,21 @@ export function createClipboard(core: PaneCore): Clipboard {
     }
   }
 
+  /** Copies a selected part of the input line as it was written, and answers whether it may be erased then. */
+  const copyTyped = async ({ region, from, to }: RegionSpan, shown: string): Promise<boolean> => {
+    const isAll = from === 0 && to === region.total
+    const whole = region.agent ? await wholeText(paneId, shown, isAll) : { text: shown, isInView: true }
+    if (whole) await write(whole.text)
+    else tellWhy('Скопировать не удалось')(ONLY_SHORT)
+    return whole?.isInView === true
+  }
+
   const doCopy = (): boolean => {
     const selected = term.getSelection()
     if (!selected) return false
-    const text = inputBox.selectedText() || selected
-    queue.run(() => write(text))
+    const text = inputBox.selectedText()
+    const span = text ? inputBox.selectionSpan() : undefined
+    queue.run(() => (span ? copyTyped(span, text) : write(selected)))
     return true
   }
 
@@ -213,8 +226,8 @@ export function createClipboard(core: PaneCore): Clipboard {
       if (!text) return
       const stamp = inputBox.selectionStamp()
       queue.run(async () => {
-        await write(text)
-        if (state.disposed || inputBox.selectionStamp() !== stamp) return
+        const mayErase = await copyTyped(span, text)
+        if (!mayErase || state.disposed || inputBox.selectionStamp() !== stamp) return
         term.clearSelection()
         core.input.sendInput(erase)
         core.input.noteEdit()

@@ -1,15 +1,12 @@
 import { tellWhy } from '#pages/kit/ui'
 import { eraseSeq } from '#shared/programs/input-box'
-import { wholeDraft } from '#shared/programs/terminals'
 import { startInputDrag } from '../support/input-drag.ts'
 import { cellAt } from '../support/widget-inside.ts'
 import { INPUT_DRAG_PRESS_MS, INPUT_DRAG_SLOP_PX } from './constants.ts'
 import type { PaneCore } from './core.ts'
-import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
 import { ONLY_SHORT } from './sleep.ts'
-
-const withoutBlanks = (text: string): string => text.replace(/\s+/g, '')
+import { wholeText } from './whole-text.ts'
 
 /** Holding a press on the typed text picks it up, to be dropped on another terminal. Returns whether that goes on. */
 export function dragInput(core: PaneCore): () => boolean {
@@ -59,18 +56,14 @@ export function dragInput(core: PaneCore): () => boolean {
       y: clientY,
       canDrop: (target) => target !== paneId && inputDrops.has(target),
       async onDrop(target, copy) {
-        const draft = await ask(yelto.paneDraft(paneId))
-        // The screen has no line ends, and of a tall prompt only a part. Of a shell's line it has all.
-        const whole = wholeDraft(draft?.text || draft?.shown ? draft : { shown: text, text: '' })
+        const whole = await wholeText(paneId, text)
         const pane = inputDrops.get(target)
         // Closed since the pointer came over it: the text stays where it is.
         if (!pane) return
         // So does one that is only known in short.
         if (!whole) return tellWhy('Перенести не удалось')(ONLY_SHORT)
-        // Nor can it be erased while a part of it is out of view. Long pastes and pictures stand there in short.
-        const inView = wholeDraft({ shown: text, text: whole }) ?? ''
-        if (!copy && withoutBlanks(inView) === withoutBlanks(whole)) eraseTyped(text)
-        pane.drop(whole)
+        if (!copy && whole.isInView) eraseTyped(text)
+        pane.drop(whole.text)
         debug({ ev: 'input-drag-drop', to: target, copy, len: text.length })
         yelto.statsRecord('input_dragged', { copy, chars: text.length, agent: page.pane().agent })
       },

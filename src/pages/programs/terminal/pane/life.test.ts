@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 
+import type { Terminal } from '@xterm/xterm'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import type { Yelto } from '#bridge'
 import { fakeBridge } from '#bridge/testing'
 import type { StartStage } from '#shared/programs/harness'
 import type { PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
@@ -486,20 +488,42 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
   expect([selected, sent.length]).toEqual(['', 2])
 })
 
-test.each([
+/** By the screen and by the keys, what goes to another pane, and whether it leaves this one. */
+const TYPED_TEXTS: [string, shown: string, text: string, moved: string | undefined, isErased: boolean][] = [
   ['as it stands there', 'почини вход', '', 'почини вход', true],
   ['whole where the screen shortens it', '[Pasted text #1 +9 lines]', 'весь текст', 'весь текст', true],
   ['with its pictures', '[Image #1] почини', '/p/1.png почини', '/p/1.png почини', true],
+  ['without a picture that nobody knows, and stays', '[Image #1] почини', '', '[Image #1] почини', false],
+  ['with a name that the program has completed', 'глянь @src/a.ts вход', ' вход', 'глянь @src/a.ts вход', true],
   ['with its lines', 'вход\r\n  выход', 'вход\nвыход', 'вход\nвыход', true],
   ['with the lines out of view, and stays', 'вход\r\n  выход', 'почини\nвход\nвыход', 'почини\nвход\nвыход', false],
   ['not at all when nobody has all of it', '[Pasted text #1 +9 lines]', '', undefined, false],
-])('a typed text is dragged to another pane %s', async (_, shown, text, dropped, isErased) => {
-  const { bridge, term } = await open({
+]
+
+/** An agent with a text in its input box. */
+async function openTyped(shown: string, text: string, bridge: PaneFixture['bridge'] = {}) {
+  const pane = await open({
     pane: { agent: 'claude' },
-    bridge: { ...live({ data: '' }), paneDraft: async () => ({ text, shown: text ? '' : shown }) },
+    bridge: { ...live({ data: '' }), paneDraft: async () => ({ text, shown: text ? '' : shown }), ...bridge },
   })
   const rule = '─'.repeat(60)
   await print(`\x1b[H\x1b[2J${rule}\r\n❯ ${shown}\x1b7\r\n${rule}\x1b8`, 200)
+  return pane
+}
+
+const hasErased = (ptyInput: unknown): boolean =>
+  vi.mocked(ptyInput as Yelto['ptyInput']).mock.calls.some(([, data]) => data.includes('\x7f'))
+
+/** Whether the user has read that the text is only known in short. */
+async function expectRefused(isRefused: boolean) {
+  const isTold = () => document.body.textContent.includes('вставьте его ещё раз')
+  await vi.waitFor(() => expect(isTold()).toBe(isRefused))
+  for (const button of document.querySelectorAll<HTMLElement>('.ui-question button')) button.click()
+  await vi.waitFor(() => expect(isTold()).toBe(false))
+}
+
+test.each(TYPED_TEXTS)('a typed text is dragged to another pane %s', async (_, shown, text, dropped, isErased) => {
+  const { bridge, term } = await openTyped(shown, text)
   const screen = document.createElement('div')
   screen.innerHTML = '<div class="xterm-screen"></div>'
   screen.firstElementChild!.getBoundingClientRect = () => new DOMRect(0, 0, term.cols, term.rows)
@@ -524,8 +548,54 @@ test.each([
   await pass()
   inputDrops.delete('p2')
   expect(drop.mock.calls).toEqual(dropped ? [[dropped]] : [])
-  expect(vi.mocked(bridge.ptyInput).mock.calls.some(([, data]) => data.includes('\x7f'))).toBe(isErased)
-  await vi.waitFor(() => expect(document.body.textContent.includes('вставьте его ещё раз')).toBe(!dropped))
+  expect(hasErased(bridge.ptyInput)).toBe(isErased)
+  await expectRefused(!dropped)
+})
+
+/** Lets the user select in a widget without a window. */
+function makeSelectable(term: Terminal) {
+  let selected: ReturnType<typeof term.getSelectionPosition>
+  Object.assign(term, {
+    select(x: number, y: number, length: number) {
+      const end = x + length
+      selected = { start: { x, y }, end: { x: end % term.cols, y: y + Math.floor(end / term.cols) } }
+    },
+    clearSelection: () => (selected = undefined),
+    hasSelection: () => selected !== undefined,
+    getSelection: () => (selected ? 'what the screen shows' : ''),
+    getSelectionPosition: () => selected,
+  })
+}
+
+test.each(
+  TYPED_TEXTS.flatMap(([how, ...texts]) => [
+    { how, keys: 'ac', texts },
+    { how, keys: 'ax', texts },
+  ]),
+)('all of a typed text is copied $how, by Ctrl+$keys', async ({ keys, texts: [shown, text, copied, isErased] }) => {
+  const clipboardWrite = vi.fn(async () => {})
+  const { bridge, term, pressKey } = await openTyped(shown, text, { clipboardWrite })
+  makeSelectable(term)
+  for (const key of keys) pressKey({ key, code: `Key${key.toUpperCase()}`, ctrlKey: true })
+  await pass()
+  expect(clipboardWrite.mock.calls).toEqual(copied ? [[copied]] : [])
+  expect(hasErased(bridge.ptyInput)).toBe(isErased && keys === 'ax')
+  await expectRefused(!copied)
+})
+
+test.each([
+  ['a long paste', 'глянь [Pasted text #1 +9 lines]', undefined],
+  ['a picture', 'глянь [Image #1] тут', '[Image #1] тут'],
+])('%s in a part of a prompt is not cut away: nobody knows it there', async (_, shown, copied) => {
+  const clipboardWrite = vi.fn(async () => {})
+  const { bridge, term, pressKey } = await openTyped(shown, 'глянь /p/1.png тут', { clipboardWrite })
+  makeSelectable(term)
+  term.select('❯ глянь '.length, 1, '[Pasted text #1 +9 lines]'.length)
+  pressKey({ key: 'x', code: 'KeyX', ctrlKey: true })
+  await pass()
+  expect(clipboardWrite.mock.calls).toEqual(copied ? [[copied]] : [])
+  expect(hasErased(bridge.ptyInput)).toBe(false)
+  await expectRefused(!copied)
 })
 
 describe('restart', () => {
