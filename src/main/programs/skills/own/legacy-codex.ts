@@ -8,6 +8,7 @@ import { moveToSkillBackup } from '../backup.ts'
 import { DISABLED_FILE, removeSkillVisibility, SKILL_FILE, setSkillVisibility } from '../visibility/switches.ts'
 import { readSkillText } from './codex-copy.ts'
 import { foldersBelow, type SkillFolders } from './places.ts'
+import { isFormText } from './skill-file.ts'
 
 const hasSkill = (dir: string) => [SKILL_FILE, DISABLED_FILE].some((name) => existsSync(join(dir, name)))
 
@@ -16,17 +17,25 @@ function done(reply: VisibilityReply): void {
 }
 
 /**
- * Moves that copy into the project when it is switched off. One that is on may as well be the user's own, which Codex reads
- * everywhere. Fails with words for the user.
+ * Moves that copy into the project when it is certainly this skill's. A text that didn't come from the user's form may as well
+ * be a skill that he gave to Codex for all projects; and another of the known projects may have the same skill, whose agents
+ * need the copy too. Fails with words for the user.
  */
-export async function migrateLegacyWorkspaceCodex({ codexDir, target }: SkillFolders, text: string): Promise<void> {
+export async function migrateLegacyWorkspaceCodex(
+  { codexDir, target }: SkillFolders,
+  text: string,
+  projects: readonly string[],
+): Promise<void> {
   const user = foldersBelow(undefined, target.slug)
   if (hasSkill(codexDir) || hasSkill(user.dir)) return
   const old = await readSkillText(user.codexDir)
-  if (!old?.disabled || old.text !== text) return
+  if (old?.text !== text || !(old.disabled || isFormText(target.slug, text))) return
   const entries = await readdir(user.codexDir).catch(() => [''])
-  if (entries.some((name) => name !== DISABLED_FILE)) return
+  if (entries.some((name) => name !== SKILL_FILE && name !== DISABLED_FILE)) return
+  const skills = await Promise.all(projects.map((root) => readSkillText(foldersBelow(root, target.slug).dir)))
+  if (skills.filter((skill) => skill?.text === text).length > 1) return
 
+  // Off until it is whole, so that no session sees both.
   done(await setSkillVisibility(target, 'codex', false))
   try {
     await mkdir(codexDir, { recursive: true })
@@ -45,4 +54,5 @@ export async function migrateLegacyWorkspaceCodex({ codexDir, target }: SkillFol
     const failure = `Копия перенесена в проект, но старую глобальную не удалось убрать: ${userMessage(error)}`
     throw new Error(failure, { cause: error })
   }
+  if (!old.disabled) done(await setSkillVisibility(target, 'codex', true))
 }

@@ -25,7 +25,11 @@ import { foldersBelow, type SkillFolders, skillRoots } from './places.ts'
 const folderKey = (path: string): string => resolve(path).toLowerCase()
 
 /** Brings the skill to the present layout. Answers the first failure; the skill is listed all the same. */
-async function migrate(folders: SkillFolders, workspace: SkillRoot | undefined): Promise<string | undefined> {
+async function migrate(
+  folders: SkillFolders,
+  workspace: SkillRoot | undefined,
+  projects: readonly string[],
+): Promise<string | undefined> {
   const { dir, codexDir, target } = folders
   let failure: string | undefined
   if ([dir, codexDir].some((folder) => existsSync(join(folder, DISABLED_FILE)))) {
@@ -33,7 +37,9 @@ async function migrate(folders: SkillFolders, workspace: SkillRoot | undefined):
     if (!moved.ok) failure = moved.error
   }
   const skill = workspace && (await readSkillText(dir))
-  if (skill) await migrateLegacyWorkspaceCodex(folders, skill.text).catch((error) => (failure ??= messageOf(error)))
+  if (skill) {
+    await migrateLegacyWorkspaceCodex(folders, skill.text, projects).catch((error) => (failure ??= messageOf(error)))
+  }
   return failure
 }
 
@@ -65,15 +71,16 @@ async function readSkill(
   }
 }
 
+/** With the folders of all projects the skills are brought to the present layout first. */
 async function scanRoot(
   workspace: SkillRoot | undefined,
   rules: Record<string, SkillReach>,
-  migrates: boolean,
+  projects?: readonly string[],
 ): Promise<MySkill[]> {
   const origin = workspace ? 'workspace' : 'user'
   const names = await skillDirNames(skillRoots(workspace?.root).claude)
   const skills = names.sort().map((slug) => foldersBelow(workspace?.root, slug))
-  const failures = migrates ? await Promise.all(skills.map((skill) => migrate(skill, workspace))) : []
+  const failures = projects ? await Promise.all(skills.map((skill) => migrate(skill, workspace, projects))) : []
   const switches = await readSkillVisibilities(skills.map(({ target }) => target))
   const listed = await Promise.all(
     skills.map(async (skill, at): Promise<MySkill[]> => {
@@ -97,12 +104,14 @@ async function scanRoot(
 /** The user's skills, then those of each workspace's project. `migrates`: brings them to the present layout first. */
 export async function listMySkills(workspaces: readonly SkillRoot[], migrates: boolean): Promise<MySkill[]> {
   const rules = readReachFile()
-  const skills = await scanRoot(undefined, rules, migrates)
-  const scanned = new Set([folderKey(skillRoots().claude)])
+  const userKey = folderKey(skillRoots().claude)
+  const projects = new Map<string, SkillRoot>()
   for (const workspace of workspaces.filter(({ root }) => root)) {
     const key = folderKey(skillRoots(workspace.root).claude)
-    if (!scanned.has(key)) skills.push(...(await scanRoot(workspace, rules, migrates)))
-    scanned.add(key)
+    if (key !== userKey && !projects.has(key)) projects.set(key, workspace)
   }
+  const roots = migrates ? [...projects.values()].map(({ root }) => root) : undefined
+  const skills = await scanRoot(undefined, rules, roots)
+  for (const project of projects.values()) skills.push(...(await scanRoot(project, rules, roots)))
   return skills
 }

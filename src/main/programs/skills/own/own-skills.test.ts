@@ -187,26 +187,36 @@ test('each folder of skills is listed once, and old layouts are brought up to da
     '.claude/skills/bb/SKILL.md': 'Без заголовка',
     '.claude/skills/aa/SKILL.md.disabled': '---\nname: Раз\n---\n',
     '.claude/skills/none/readme.md': '',
-    'app/.claude/skills/cc/SKILL.md': 'Проект',
+    [`app/${CLAUDE}/SKILL.md`]: DRAFT_TEXT,
     // Once the copies of all projects lay here.
-    '.agents/skills/cc/SKILL.md.disabled': 'Проект',
+    [`${CODEX}/SKILL.md`]: DRAFT_TEXT,
   })
   const listed = await skills.list([app, { ...app, id: 'w2' }, { id: 'w3', name: 'Дом', root: home.root }, 'x'])
   expect(listed.map(({ slug, name, workspaceId }) => [slug, name, workspaceId])).toEqual([
     ['aa', 'Раз', undefined],
     ['bb', 'bb', undefined],
-    ['cc', 'cc', 'w1'],
+    ['demo', 'demo', 'w1'],
   ])
   expect(listed[0]).toMatchObject({ claudeEnabled: false, codexInstalled: false })
-  expect(await find('cc')).toMatchObject({ codexInstalled: true, codexEnabled: false, codexDrifted: false })
-  expect([home.has('.agents/skills/cc'), home.read('app/.agents/skills/cc/SKILL.md')]).toEqual([false, 'Проект'])
+  expect(await find('demo')).toMatchObject({ codexInstalled: true, codexEnabled: true, codexDrifted: false })
+  expect([home.has(CODEX), home.read(`app/${CODEX}/SKILL.md`)]).toEqual([false, DRAFT_TEXT])
 })
 
-test('a skill that Codex reads everywhere stays there when a project has the same one', async () => {
-  const { home, find } = start()
-  home.write({ [`${CODEX}/SKILL.md`]: 'Общий', [`app/${CLAUDE}/SKILL.md`]: 'Общий' })
-  expect(await find('demo')).toMatchObject({ codexInstalled: false })
-  expect([home.has(`${CODEX}/SKILL.md`), home.has(BACKUPS), home.has(`app/${CODEX}`)]).toEqual([true, false, false])
+test.each([
+  ['several projects have the same one', DRAFT_TEXT, ['app', 'shop']],
+  [
+    'a project has the same one, which was written by hand',
+    '---\nname: demo\ndescription: Общий\n---\n\nРаз\n',
+    ['app'],
+  ],
+])('a skill of Codex stays everywhere when %s', async (_when, text, projects) => {
+  const { home, skills } = start()
+  home.write(
+    Object.fromEntries([CODEX, ...projects.map((name) => `${name}/${CLAUDE}`)].map((dir) => [`${dir}/SKILL.md`, text])),
+  )
+  const listed = await skills.list(projects.map((name) => ({ id: name, name, root: home.path(name) })))
+  expect(listed.map(({ codexInstalled }) => codexInstalled)).toEqual(projects.map(() => false))
+  expect([home.has(`${CODEX}/SKILL.md`), home.has(BACKUPS)]).toEqual([true, false])
 })
 
 test('a project whose disk keeps silent holds up no skill of the others', async () => {

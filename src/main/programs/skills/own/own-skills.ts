@@ -36,7 +36,9 @@ export function createOwnSkills({ changeProject, removedLibrarySkill }: OwnSkill
   }
   async function look(workspaces: readonly SkillRoot[], migrates: boolean): Promise<MySkill[]> {
     const answering = await onAnsweringDisks(workspaces)
-    return turns.run(() => listMySkills(answering, migrates))
+    // What a project has that can't be read now must not be taken for another one's.
+    const areAll = answering.length === workspaces.length
+    return turns.run(() => listMySkills(answering, migrates && areAll))
   }
 
   return {

@@ -1,5 +1,5 @@
 // The text of a skill's file, as the user's form writes it.
-import { endOfValue, splitFrontmatter } from '#shared/library/items'
+import { endOfValue, parseFrontmatter, splitFrontmatter } from '#shared/library/items'
 
 export interface SkillContent {
   slug: string
@@ -17,6 +17,12 @@ const withBody = (lines: readonly string[], instructions: string): string =>
 
 export const buildSkillMd = ({ slug, description, instructions }: SkillContent): string =>
   withBody([`name: ${slug}`, descriptionLine(description)], instructions)
+
+/** Whether the text looks as the user's form leaves a new skill. */
+export function isFormText(slug: string, text: string): boolean {
+  const { description, body: instructions } = parseFrontmatter(text)
+  return buildSkillMd({ slug, description, instructions }) === text
+}
 
 /** What else the front matter says stays, such as a licence or the tools allowed. */
 export function patchSkillMd(text: string, content: SkillContent): string {
