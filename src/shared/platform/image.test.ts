@@ -12,6 +12,9 @@ beforeAll(async () => {
   const picture = sharp({ create: { width: 400, height: 300, channels: 3, background: '#3366cc' } })
   await picture.clone().png().toFile(join(folder, 'wide.png'))
   await picture.clone().withMetadata({ orientation: 6 }).jpeg().toFile(join(folder, 'turned.JPG'))
+  const photo = await picture.clone().jpeg().toBuffer()
+  photo[photo.lastIndexOf(Buffer.from([0xff, 0xda])) + 12] = 0 // as some phones write it
+  writeFileSync(join(folder, 'phone.jpg'), photo)
   writeFileSync(join(folder, 'broken.png'), 'no picture')
   writeFileSync(join(folder, 'drawing.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>')
   mkdirSync(join(folder, 'folder.png'))
@@ -23,6 +26,7 @@ test.each([
   ['wide.png', 1000, { w: 400, h: 300 }, [400, 300], 'png'],
   ['turned.JPG', 200, { w: 300, h: 400 }, [150, 200], 'png'],
   ['turned.JPG', 200, { w: 300, h: 400 }, [150, 200], 'jpeg'],
+  ['phone.jpg', 200, { w: 400, h: 300 }, [200, 150], 'jpeg'],
 ] as const)('%s within %i px', async (name, maxPx, own, [width, height], format) => {
   const answer = await readImageData(` ${join(folder, name)} `, maxPx, format === 'jpeg' ? format : undefined)
   expect(answer).toMatchObject({ ok: true, ...own })

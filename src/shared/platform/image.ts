@@ -42,11 +42,16 @@ export async function readImageData(
   }
 }
 
-async function scale(file: string, maxPx: number, photoType: 'png' | 'jpeg'): Promise<ImageAnswer> {
+/** For pictures of the user's: the photos of some phones break their format's rules without harm, as a warning says. */
+export async function openPicture(source: string | Buffer) {
   // Loaded here because the terminal daemon shares this layer and never needs a picture.
   const { default: sharp } = await import('sharp')
+  return sharp(source, { failOn: 'error' })
+}
+
+async function scale(file: string, maxPx: number, photoType: 'png' | 'jpeg'): Promise<ImageAnswer> {
   // The answer has no place for a camera's "this side up", so the picture itself is turned.
-  const picture = sharp(file).autoOrient()
+  const picture = (await openPicture(file)).autoOrient()
   const { autoOrient, format } = await picture.metadata()
   const { width: w, height: h } = autoOrient
   const factor = Math.min(1, maxPx / Math.max(w, h))

@@ -18,7 +18,7 @@ export {
   renameWithRetrySync,
   retry,
 } from './file-retry.ts'
-export { dataUrl, readImageData } from './image.ts'
+export { dataUrl, openPicture, readImageData } from './image.ts'
 export { isThere } from './is-there.ts'
 export {
   copyFileAtomic,

@@ -1,3 +1,5 @@
+import { openPicture } from '#shared/platform'
+
 /** Tried in this order until the picture is small enough. */
 const JPEG_QUALITIES = [82, 62, 45]
 /** Base64 is a third longer than its bytes; the rest is margin. */
@@ -25,7 +27,8 @@ export async function pictureSize(path: string): Promise<{ w?: number; h?: numbe
 /** The smallest encoding of the picture, or the first that fits the budget; rejects when it cannot be decoded. */
 export async function encodePicture(source: Buffer, maxSide: number, budget: number): Promise<EncodedPicture> {
   const sharp = await loadSharp()
-  const { data, info } = await sharp(source)
+  const picture = await openPicture(source)
+  const { data, info } = await picture
     .autoOrient()
     .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
     .raw()

@@ -1,4 +1,4 @@
-import { dataUrl } from '#shared/platform'
+import { dataUrl, openPicture } from '#shared/platform'
 import type { CanonBlock, CanonMessage } from '#shared/programs/canon'
 import { ownRecords } from '../messages.ts'
 
@@ -10,13 +10,12 @@ const MAX_SIDE = 2000
 const MAX_LENGTH = 5 * 1024 * 1024
 
 async function fittingPicture(url: string): Promise<string> {
-  const { default: sharp } = await import('sharp')
   const bytes = Buffer.from(url.replace(IMAGE_DATA, ''), 'base64')
-  const picture = sharp(bytes)
+  const picture = await openPicture(bytes)
   const { format, width, height } = await picture.metadata()
   const fits = TYPES.includes(format) && Math.max(width, height) <= MAX_SIDE && url.length <= MAX_LENGTH
   // The type that the address names may be that of a wrong file ending.
-  if (fits) return dataUrl(`image/${format}`, bytes)
+  if (fits) return url.startsWith(`data:image/${format};`) ? url : dataUrl(`image/${format}`, bytes)
   const smaller = picture.autoOrient().resize(MAX_SIDE, MAX_SIDE, { fit: 'inside', withoutEnlargement: true })
   return dataUrl('image/jpeg', await smaller.flatten({ background: 'white' }).jpeg({ quality: 90 }).toBuffer())
 }
