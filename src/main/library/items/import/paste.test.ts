@@ -26,7 +26,7 @@ test.each<[string, string[]]>([
   ['"docs": { "url": "https://x.test/mcp", "type": "SSE" },', ['JSON: docs = sse https://x.test/mcp']],
   ['{\n// мой\n"servers":{"a":{"command":"x","args":["[1,]","//no"],},},}', ['JSON: a = x [1,] //no']],
   ['{"url":"https://api.acme.test/v1"}', ['JSON: acme = http https://api.acme.test/v1']],
-  ['Добавьте:\n\n```json\n{"mcpServers":{"a":{"command":"x"}}}\n```\nи перезапустите.', ['JSON: a = x']],
+  ['Добавьте:\n\n```json\n// .mcp.json\n{"mcpServers":{"a":{"command":"x"}}}\n```\nи перезапустите.', ['JSON: a = x']],
   ['```sh\nnpx -y pkg\n```\nОтвет:\n```json\n{"ok":true}\n```', ['команда запуска: pkg = npx -y pkg']],
   [
     'claude mcp add --transport http docs https://x.test/mcp -H "X-Key: a:b"',
@@ -58,6 +58,7 @@ test.each<[string, string[]]>([
     'Добавьте в config.toml:\n[mcp_servers.a]\ncommand = "x"\n[mcp_servers.broken]\ncommand = \n[mcp_servers.b]\ncommand = "y"',
     ['Codex: a = x', 'Codex: b = y'],
   ],
+  ['Добавьте:\n```toml\n[mcp_servers.a]\ncommand = "x"\n```\nи перезапустите.', ['Codex: a = x']],
   ['[mcp_servers.a]\nurl = "ws://x"', []],
 ])('%s', (text, found) => {
   vi.spyOn(configuration, 'site', 'get').mockReturnValue('https://yelto.test')

@@ -15,9 +15,9 @@ export interface Pasted {
   notes: string[]
 }
 
-/** The JSON in a text, which may also be a single entry that was copied out of its map. */
+/** The JSON in a text, which may also be a single entry that was copied out of its map, or name its file in a comment above. */
 function jsonIn(text: string): { value: unknown } | undefined {
-  if (!/^(?:[{[]|"[^"]*"\s*:\s*\{)/.test(text)) return undefined
+  if (!/^(?:\/\/.*\n\s*)*(?:[{[]|"[^"]*"\s*:\s*\{)/.test(text)) return undefined
   for (const attempt of [text, `{${text}}`]) {
     try {
       return { value: looseJson(attempt) }
@@ -58,6 +58,8 @@ export function parseImport(input: string): Pasted {
     const nothing = 'В JSON не нашлось MCP-серверов (ожидаются mcpServers, servers или command/url)'
     return { candidates: [], notes: [nothing] }
   }
-  if (/\[\s*mcp_servers\./.test(text)) return { candidates: dedupe(parseCodexToml(text)), notes: [] }
+  if (/\[\s*mcp_servers\./.test(text)) {
+    return { candidates: dedupe(pieces.flatMap((piece) => parseCodexToml(piece))), notes: [] }
+  }
   return parseLines(text)
 }
