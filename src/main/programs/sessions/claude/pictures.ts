@@ -1,5 +1,5 @@
 import { dataUrl, openPicture } from '#shared/platform'
-import type { CanonBlock, CanonMessage } from '#shared/programs/canon'
+import type { AttachmentBlock, CanonBlock, CanonMessage } from '#shared/programs/canon'
 import { ownRecords } from '../messages.ts'
 
 export const IMAGE_DATA = /^data:(image\/[\w.+-]+);base64,/
@@ -20,13 +20,17 @@ async function fittingPicture(url: string): Promise<string> {
   return dataUrl('image/jpeg', await smaller.flatten({ background: 'white' }).jpeg({ quality: 90 }).toBuffer())
 }
 
-async function fitted(block: CanonBlock, warnings: string[]): Promise<CanonBlock> {
-  if (block.type !== 'attachment' || !block.url || !IMAGE_DATA.test(block.url)) return block
+type Picture = AttachmentBlock & { url: string }
+
+const isPicture = (block: CanonBlock): block is Picture =>
+  block.type === 'attachment' && !!block.url && IMAGE_DATA.test(block.url)
+
+async function fitted(picture: Picture, warnings: string[]): Promise<CanonBlock> {
   try {
-    return { ...block, url: await fittingPicture(block.url) }
+    return { ...picture, url: await fittingPicture(picture.url) }
   } catch {
     warnings.push('картинка не перенесена в claude: её формат не подходит — приложите её как PNG или JPEG')
-    return { ...block, url: '' } // the placeholder goes along
+    return { ...picture, url: '' } // the placeholder goes along
   }
 }
 
@@ -35,12 +39,13 @@ export async function withFittingPictures(
   messages: readonly CanonMessage[],
   warnings: string[],
 ): Promise<CanonMessage[]> {
-  const result: CanonMessage[] = []
-  for (const message of messages) {
+  const result = [...messages]
+  for (const [at, message] of messages.entries()) {
+    if (!message.blocks.some(isPicture) || ownRecords(message, 'claude').length > 0) continue
     const blocks: CanonBlock[] = []
-    const isOwn = ownRecords(message, 'claude').length > 0
-    for (const block of message.blocks) blocks.push(isOwn ? block : await fitted(block, warnings))
-    result.push({ ...message, blocks })
+    // One by one: a large picture takes much memory while it is made smaller.
+    for (const block of message.blocks) blocks.push(isPicture(block) ? await fitted(block, warnings) : block)
+    result[at] = { ...message, blocks }
   }
   return result
 }
