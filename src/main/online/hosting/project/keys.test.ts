@@ -28,6 +28,22 @@ test.each([
   expect(privateKeys(`const key="${value}";init({apiKey:"${value}"})`, 'assets/index.js')).toEqual([])
 })
 
+test.each([
+  'var key="-----BEGIN RSA PRIVATE KEY-----\\n";key+=wrap(this.getPrivateBaseKeyB64())',
+  '<pre>aws_access_key_id = AKIAIOSFODNN7EXAMPLE</pre>',
+  `<input placeholder="sk-ant-api03-${'x'.repeat(24)}">`,
+  'SLACK_TOKEN=xoxb-your-bot-token',
+])('neither what encrypts nor what shows how a key looks holds one: %s', (text) => {
+  expect(privateKeys(text, 'guide.html')).toEqual([])
+})
+
+test('a private key is looked for by its own text', () => {
+  const line = 'MIIEq7Zk'.repeat(8)
+  for (const end of ['\n', '\\n']) {
+    expect(privateKeys(`a = \`-----BEGIN PRIVATE KEY-----${end}${line}${end}`)).toEqual([line])
+  }
+})
+
 test('a key that costs its owner money is told apart from one of the same form', () => {
   expect(keysOfVariable('GEMINI_API_KEY', GOOGLE)).toEqual([GOOGLE])
   const page = `fetch('https://generativelanguage.googleapis.com/v1beta/models?key=${GOOGLE}')`

@@ -11,7 +11,12 @@ const BEGINNING = 8000
 const MOST_OF_FILE = 20
 
 /** An address that is signed for a while names the key, which opens nothing by its name alone. */
-const SIGNED = /X-Amz-Credential=A[KS]IA\w+/g
+const SIGNED = /(?:X-Amz-Credential|AWSAccessKeyId)=A[KS]IA\w+/g
+/** Manuals have such keys, and the fields of pages into which visitors put their own. The last is that of Stripe's examples. */
+const MADE_UP = /EXAMPLE|your[-_]|a1b2c3|abcdef|deadbeef|(\w)\1{5}|4eC39HqLyjWDarjtT1zdp7dc/i
+/** Scripts that encrypt write the line before a private key themselves: only with the key behind it, it tells of one. */
+const BEFORE_KEY = '-----BEGIN'
+const PRIVATE_KEY = /-----BEGIN (?:[A-Z\d]+ )*PRIVATE KEY-----(?:\s|\\[nr])+([A-Za-z\d+/]{60,})/g
 /** Google's keys for maps and Firebase are in every page that uses them. Those for its models look the same, and cost money. */
 const GOOGLE = /^AIza/
 const USES_MODELS = /generativelanguage|google\/?gen|gemini(?:[-_\d]|api|key)/i
@@ -24,8 +29,11 @@ export interface FoundKey {
 
 /** The keys in a text that no visitor of a site should read. */
 export function privateKeys(text: string, path?: string): string[] {
-  const found = findKeys(text.replace(SIGNED, ''), path)
-  return USES_MODELS.test(text) ? found : found.filter((key) => !GOOGLE.test(key))
+  const usesModels = USES_MODELS.test(text)
+  const known = findKeys(text.replace(SIGNED, ''), path).filter(
+    (key) => !key.startsWith(BEFORE_KEY) && !MADE_UP.test(key) && (usesModels || !GOOGLE.test(key)),
+  )
+  return [...known, ...Array.from(text.matchAll(PRIVATE_KEY), ([, key = '']) => key)]
 }
 
 export const keysOfVariable = (name: string, value = ''): string[] => privateKeys(`${name}=${value}`)

@@ -165,7 +165,9 @@ def cmd_shown(args):
         if os.path.getsize(path) <= LONGEST_TEXT:
             with open(path, "rb") as file:
                 content = file.read()
-            shown.update(number for number, text in enumerate(texts) if text in content)
+            # Pictures and films may be most of a site.
+            if b"\0" not in content[:8000]:
+                shown.update(number for number, text in enumerate(texts) if number not in shown and text in content)
     return {"shown": sorted(shown)}
 
 
