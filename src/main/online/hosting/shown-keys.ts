@@ -6,24 +6,29 @@ import type { Project } from './project/thread.ts'
 
 const SEARCH_MS = 120_000
 const MOST_NAMED = 5
+/** The server looks for each in all files of the site. */
+const MOST_SOUGHT = 100
 
 /** What frameworks write into their pages, by the beginning of its name. */
 const FOR_PAGES = /^(?:VITE|VUE_APP|REACT_APP|GATSBY|(?:NEXT_|NUXT_|EXPO_)?PUBLIC)_/
 
+/** The variables whose keys a framework writes into its pages. */
+export const keysForPages = (env: Readonly<Record<string, string>>): string[] =>
+  Object.keys(env).filter((name) => FOR_PAGES.test(name) && keysOfVariable(name, env[name]).length > 0)
+
 /** The files and variables of a published project whose keys every visitor can read. `sent`: names of its variables. */
 async function placesOf(link: Link, server: HostingServer, app: HostedApp, project: Project, sent: readonly string[]) {
-  const { env } = project.summary
   // What else a program shows is only known to itself.
-  if (app.kind !== 'static') {
-    return sent.filter((name) => FOR_PAGES.test(name) && keysOfVariable(name, env[name]).length > 0)
-  }
+  if (app.kind !== 'static') return keysForPages(project.summary.env).filter((name) => sent.includes(name))
   const found = await project.keys()
   if (found.length === 0) return []
   // A build leaves out much of a project, and only the server has what it has made.
-  const input = JSON.stringify(found.map(({ key }) => key))
+  const keys = [...new Set(found.map(({ key }) => key))].slice(0, MOST_SOUGHT)
+  const input = JSON.stringify(keys)
   const reply = objectOrEmpty(await link.host(server, ['shown', app.name], { input, timeoutMs: SEARCH_MS }))
-  const shown = new Set(Array.isArray(reply.shown) ? reply.shown : [])
-  return found.filter((_, at) => shown.has(at)).map(({ place }) => place)
+  const numbers = new Set(Array.isArray(reply.shown) ? reply.shown : [])
+  const shown = new Set(keys.filter((_, at) => numbers.has(at)))
+  return found.filter(({ key }) => shown.has(key)).map(({ place }) => place)
 }
 
 /** Holds nothing back: the page may need the key, and its developer may know. */

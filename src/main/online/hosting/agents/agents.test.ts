@@ -499,6 +499,16 @@ test('a variable that the server leads itself is not told as saved', async () =>
   await expect(change({ A: 1 })).rejects.toThrow('значение A должно быть строкой')
 })
 
+test('an agent that gives pages a key reads that every visitor gets it', async () => {
+  const { use } = agent({ changeEnv: async () => ({ keys: ['A'], kept: [], restarted: true }) })
+  const key = `sk-proj-A1${'q7Zk'.repeat(8)}`
+  const change = (set: object) => use('hosting_env', { app: 'site', set })
+  expect(await change({ AI_KEY: key, VITE_AI_KEY: key, VITE_URL: 'https://a.example' })).toMatch(
+    /\. Ключи из VITE_AI_KEY прочтёт каждый посетитель: .*\. Переменные: A$/,
+  )
+  expect(await change({ AI_KEY: key })).not.toContain('посетитель')
+})
+
 test('nobody is promised a page at the domain of a bot', async () => {
   const { use } = agent({ appDomain: async () => ({ ...site, kind: 'worker', url: null }) })
   expect(await use('hosting_domain', { app: 'site', domain: 'bot.example' })).not.toContain('HTTPS')

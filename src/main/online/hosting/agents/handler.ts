@@ -20,6 +20,7 @@ import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
 import { HostError, withLog } from '../errors.ts'
 import { sourceOf } from '../publishing.ts'
+import { keysForPages } from '../shown-keys.ts'
 import { asText, oneOf, optText, type ToolArguments, waitMs } from './arguments.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
 import { domainReply } from './domain-reply.ts'
@@ -211,7 +212,11 @@ const env: HostingTool = async ({ args, service, target }) => {
   const changed = [...Object.keys(change.set ?? {}), ...(change.unset ?? [])]
   const refused = kept.length > 0 ? `Не изменены, их ведёт сервер: ${kept.join(', ')}. ` : ''
   const saved = changed.length === 0 || changed.some((name) => !kept.includes(name))
-  return `${saved ? `Сохранено, ${takesChange(restarted)}. ` : ''}${refused}${names}`
+  const shown = keysForPages(change.set ?? {}).filter((name) => !kept.includes(name))
+  const warning =
+    shown.length > 0 &&
+    `Ключи из ${shown.join(', ')} прочтёт каждый посетитель: такие переменные попадают на страницы. Обращайся к этим сервисам с сервера. `
+  return `${saved ? `Сохранено, ${takesChange(restarted)}. ` : ''}${refused}${warning || ''}${names}`
 }
 
 const app: HostingTool = async ({ args, service, agent, target, ask }) => {
