@@ -24,6 +24,8 @@ const next = { scripts: { start: 'next start', build: 'next build' }, dependenci
 const migrations = { 'prisma/migrations/migration_lock.toml': '' }
 const api = (name: string) => `${name} = FastAPI()\n`
 const celery = "import os\nfrom celery import Celery\napp = Celery('shop')\n"
+const telegraf = "import { Telegraf } from 'telegraf'\nconst bot = new Telegraf(TOKEN)\nbot.launch()"
+const aiogram = "import aiogram\nif __name__ == '__main__':\n  asyncio.run(dp.start_polling(bot))"
 const django = { 'requirements.txt': 'django\ncelery', 'manage.py': '', 'shop/wsgi.py': '' }
 const express = (scripts: object, more = {}) => ({
   'package.json': { scripts, dependencies: { express: '5' }, ...more },
@@ -358,13 +360,37 @@ const CASES: [string, Files, Record<string, unknown>][] = [
         'celery -A shop worker',
       ],
       [express({ start: 'node server.js', worker: 'tsx src/worker.ts' }), 'npm run worker'],
-      [{ ...express({ start: 'node server.js' }), 'bot.js': "import { Telegraf } from 'telegraf'" }, 'node bot.js'],
+      [{ ...express({ start: 'node server.js' }), 'bot.js': telegraf }, 'node bot.js'],
+      [
+        {
+          'requirements.txt': '',
+          'main.py': `${api('app')}DATABASE = "bot.db"\nROLES = ["user", "bot"]`,
+          'bot.py': `${aiogram}\nlog = getLogger("bot")`,
+          'handlers/start.py': 'from loader import bot, dp',
+        },
+        'python bot.py',
+      ],
+      [
+        {
+          ...express({ start: 'node server.js' }),
+          'compose.yaml': 'services:\n  jobs:\n    command: node worker.js # letters\n',
+          'worker.js': "new Worker('worker')",
+        },
+        'node worker.js',
+      ],
+      [
+        {
+          ...express({ start: 'node server.js' }),
+          'docker-compose.yml': 'services:\n  jobs:\n    command: ["sh", "-c", "sleep 9; celery -A a worker"]\n',
+        },
+        "sh -c 'sleep 9; celery -A a worker'",
+      ],
       [{ ...express({ start: 'node a' }), Procfile: 'web: node a\nworker: node dist/worker' }, 'node dist/worker'],
     ] as [Files, string][]
   ).map(([files, idle]): [string, Files, Record<string, unknown>] => [
     `a site without its ${idle} beside ${Object.keys(files)}`,
     files,
-    { notice: expect.stringContaining(`не работают: ${idle}. Чтобы исправить`) },
+    { notice: expect.stringMatching(`не работают: ${idle}\\. (?:Чтобы исправить|Если они не опубликованы отдельно)`) },
   ]),
   ...(
     [
@@ -403,6 +429,14 @@ const CASES: [string, Files, Record<string, unknown>][] = [
           'bot.js': "require('telegraf')",
           'worker.js': '',
         },
+      ],
+      [
+        'a bot with a page, beside its former version',
+        { ...express({ start: 'node index.js' }), 'index.js': telegraf, 'bot.js': telegraf },
+      ],
+      [
+        'a bot in a Dockerfile, beside its former version',
+        { Dockerfile: 'CMD ["python", "main.py"]', 'main.py': aiogram, 'bot.py': aiogram },
       ],
       [
         'a Discord bot with a page that keeps it awake',

@@ -59,6 +59,7 @@ BOT_WORDS = ("aiogram", "telegram.ext", "telebot", "pyrogram", "telethon", "disc
 BOT_WAITS = re.compile(r"polling|(?:bot|client)\.run\(")
 BOT_BEGINS = re.compile(r"polling|Thread\(|(?:asyncio|bot|client)\.run\(")
 BEGINS_AT_ONCE = re.compile(r"(?m)^(?:while True|[\w.]*polling\(|[\w.]+\.run\()")
+BOT_BEGINS_NODE = re.compile(r"polling|\b(?:launch|start|login|run)\(")
 
 # Programs that work beside a site, for its queue or as its bot. The group is what whoever starts them names.
 BESIDE_SITE_RE = re.compile(
@@ -67,19 +68,22 @@ BESIDE_SITE_RE = re.compile(
 )
 SCRIPT_BESIDE_RE = re.compile(r"(?:start:)?(?:worker|queue|bot)(?::start)?")
 COMPOSE = ("compose.yaml", "compose.yml", "docker-compose.yaml", "docker-compose.yml")
-# In a Procfile or a Compose file.
-COMMAND_RE = re.compile(r"(?m)^(?:[\w-]+|[ \t]+command):[ \t]*(.*\S)")
+# In a Procfile or a Compose file, without a remark behind it.
+COMMAND_RE = re.compile(r"(?m)^(?:[\w-]+|[ \t]+command):[ \t]*(\S.*?)[ \t]*(?:[ \t]#.*)?$")
 CELERY_RE = re.compile(r"(?m)^\w+[ \t]*(?::[^=\n]+)?=[ \t]*(?:celery\.)?Celery\(")
 # In the settings of a site that does the work of its queue itself.
 EAGER = r"(?m)^CELERY_(?:TASK_)?ALWAYS_EAGER *= *True"
 # These start several programs, by settings of their own.
 STARTS_SEVERAL_RE = re.compile(r"supervisor|s6-|honcho|foreman|overmind|pm2|concurrently|npm-run-all|run-p\b")
-# How a program's own code names another file of it, by the file's name without its ending.
-NAMED = r"""(?m)^[ \t]*(?:from|import)\b.*\b{0}\b|["'`/]{0}(?:\.\w+)?["'`]"""
-NOT_STARTED = "Из программ проекта запущена одна, а эти не работают: {}."
-IN_DOCKER = (
-    " Чтобы исправить это, запускайте их той же командой (CMD в Dockerfile) или опубликуйте отдельными приложениями."
+# How a program's own code names another file of it, by the file's name without its ending. Not `from loader import bot`,
+# "bot" or "bot.db".
+NAMED = (
+    r"""(?m)^[ \t]*(?:from[ \t]+[\w.]*|import[ \t]+[\w., \t]*)\b{0}\b"""
+    r"""|["'`/]{0}\.(?:py|[cm]?[jt]sx?)["'`]|[\w@~.]/{0}["'`]"""
 )
+NOT_STARTED = "Из программ проекта запущена одна, а эти не работают: {}."
+# From a Dockerfile nobody can tell whether another application does their work.
+IN_DOCKER = " Если они не опубликованы отдельно, запускайте их той же командой (CMD в Dockerfile)."
 # The container only ends with the last program, so one beside it has to be started again here.
 BESIDE = "while sleep 5; do {}; done & "
 HOW_TO_START = "Чтобы исправить это, впишите в файл yelto.json в корне проекта {} и опубликуйте снова."
@@ -511,9 +515,15 @@ def names_bot(text):
 
 def begins_bot(text):
     """A server of pages loads the file of its page, and would never start the bot in it."""
+    if not names_bot(text):
+        return False
     begun = text.partition("\nif __name__")[2]
     begins = BOT_BEGINS.search(begun) if begun else BEGINS_AT_ONCE.search(text)
-    return begins and names_bot(text) and BOT_WAITS.search(text)
+    return begins and BOT_WAITS.search(text)
+
+
+def begins_bot_node(text):
+    return any(package in text for package in BOT_NODE) and BOT_BEGINS_NODE.search(text)
 
 
 def commands_beside(folder, own):
@@ -524,11 +534,12 @@ def commands_beside(folder, own):
     found = {run + name: str(text) for name, text in scripts.items() if SCRIPT_BESIDE_RE.fullmatch(name)}
     for command in COMMAND_RE.findall("\n".join(read_text(folder, name) for name in ("Procfile", *COMPOSE))):
         # Compose files may have it in quotes, or as a list.
-        quoted = re.findall(r"""(["'])(.*?)\1""", command) if command[0] in "[\"'" else []
-        command = " ".join(part for _, part in quoted) or command
+        if command[0] == "[":
+            command = " ".join(shlex.quote(part) for _, part in re.findall(r"""(["'])(.*?)\1""", command))
+        command = re.sub(r"""^(["'])(.*)\1$""", r"\2", command)
         found[command] = command
     guessed = ["python bot.py"] if begins_bot(read_text(folder, "bot.py")) else []
-    guessed += ["node bot.js"] if any(package in read_text(folder, "bot.js") for package in BOT_NODE) else []
+    guessed += ["node bot.js"] if begins_bot_node(read_text(folder, "bot.js")) else []
     queue = next((path for path in own if path.endswith(".py") and CELERY_RE.search(read_text(folder, path))), None)
     if queue:
         guessed.append("celery -A {} worker".format(re.sub(r"(?:/__init__)?\.py$", "", queue).replace("/", ".")))
@@ -544,8 +555,12 @@ def idle_programs(folder, kind, started):
         return []
     own = [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
 
-    def any_has(pattern, ending=""):
-        return any(re.search(pattern, read_text(folder, path)) for path in own if path.endswith(ending))
+    def others(name):
+        """The texts of all files but the program's own."""
+        return (read_text(folder, path) for path in own if os.path.basename(path).split(".")[0] != name)
+
+    def is_eager():
+        return any(re.search(EAGER, read_text(folder, path)) for path in own if path.endswith("settings.py"))
 
     idle = {}
     for command, text in commands_beside(folder, own).items():
@@ -553,10 +568,16 @@ def idle_programs(folder, kind, started):
         name = found and next(filter(None, found.groups()))
         if not found or name in idle or re.search(r"\b{}\b".format(name), started):
             continue
-        # Beside another bot it would take that one's messages.
-        is_double = name == "bot" and kind == "worker"
+        # Beside another bot it would take that one's messages. A bot may have a page too.
+        is_double = name == "bot" and (
+            kind == "worker" or any(begins_bot(text) or begins_bot_node(text) for text in others(name))
+        )
         # The site may start it itself, or do its work.
-        is_used = any_has(NAMED.format(name)) if found.group(3) else name == "celery" and any_has(EAGER, "settings.py")
+        if found.group(3):
+            # Most files lack the word, which is told much sooner.
+            is_used = any(name in text and re.search(NAMED.format(name), text) for text in others(name))
+        else:
+            is_used = name == "celery" and is_eager()
         if not is_double and not is_used:
             idle[name] = command
     return list(idle.values())
