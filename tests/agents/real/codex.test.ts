@@ -339,10 +339,15 @@ test('goes on with what the user has asked for meanwhile, and leaves the goal th
   vi.stubGlobal('fetch', async () => new Response())
   await panes.submit('/goal покрой orders тестами')
   await panes.until(goalIsStopped)
+  await panes.submit('и почини вход')
+  await panes.until(() => panes.model.requests.length === 2)
+  expect(panes.prompts.continuation(PANE, 'limit')).toBe(RESUME_GOAL)
+
   panes.model.accounts.usedUp.clear()
   await panes.submit('упади 1')
-  await panes.until(() => panes.model.requests.length > 2)
-  expect(panes.model.requests.at(-1)?.prompts).toEqual(['упади 1', 'Продолжай'])
+  await panes.until(() => panes.completions().length === 1)
+  expect(panes.model.requests.at(-1)?.prompts).toEqual(['и почини вход', 'упади 1', 'Продолжай'])
+  expect(panes.prompts.continuation(PANE, 'limit')).toBe('Продолжай')
 })
 
 test('takes a goal up again that its limit has stopped, and asks about it at the next start', async () => {

@@ -83,7 +83,7 @@ export function createAgentControl(deps: AgentControlDeps) {
       })
       const { signal } = typed
       const { ok } = await prompts
-        .submit(paneId, prompts.continuation(paneId), { skipWait: true, forAgent: true, signal })
+        .submit(paneId, prompts.continuation(paneId, 'network'), { skipWait: true, forAgent: true, signal })
         .finally(stopListening)
       return ok
     },

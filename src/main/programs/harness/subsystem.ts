@@ -105,6 +105,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   })
   const opencodeChoices = createOpencodeChoices({ clock: systemClock, terminals })
   events.on('status', ({ paneId, status }) => status === 'working' && opencodeChoices.turnBegan(paneId))
+  events.on('answered', (paneId) => prompts.noteAnswered(paneId))
   // That a question was answered may be told after the program's last output.
   events.on('status', ({ paneId }) => starts.noteOutput(paneId))
   const connection = createOpenCodeConnection({

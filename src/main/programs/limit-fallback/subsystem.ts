@@ -147,7 +147,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
           },
           statusOf: harness.statusOf,
           rows,
-          continuation: (paneId) => harness.prompts.continuation(paneId),
+          continuation: (paneId) => harness.prompts.continuation(paneId, 'limit'),
           raise: paneHands.raise,
           submit: paneHands.submit,
           press: paneHands.press,

@@ -8,6 +8,8 @@ import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
 import { asksInRow, goalStopped, type InputState, shortPastes, showsPart, showsTyped } from './readiness.ts'
 
+/** The program finishes an answer. */
+const ANSWER = '• Готово'
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
 const undisturbed = {
   harness: 'claude',
@@ -668,19 +670,21 @@ test.each([
   expect(prompts.entersTurn('p', text)).toBe(turn)
 })
 
-test.each([
-  ['nothing else', [], '/goal resume'],
-  ['to see his limits and his goal, and to go on', ['/status', '/goal', 'продолжай'], '/goal resume'],
-  ['something else', ['почини вход'], 'Продолжай'],
-  ['something else, which has been continued before', ['почини вход', 'Продолжай'], 'Продолжай'],
-  ['something else, and then for the goal again', ['почини вход', '/goal resume'], '/goal resume'],
-])('a Codex whose goal was stopped goes on with what the user wants, who has asked for %s', (_what, lines, text) => {
-  const send = (line: string) => prompts.noteTyped('p', `${line}\r`)
+test.each<[string, string[], 'limit' | 'network', string]>([
+  ['nothing else', [], 'limit', '/goal resume'],
+  ['to see his limits and his goal, and to go on', ['/status', '/goal', 'продолжай'], 'network', '/goal resume'],
+  ['more, which the same limit has refused', ['и почини вход'], 'limit', '/goal resume'],
+  ['something else, which the network has stopped', ['почини вход'], 'network', 'Продолжай'],
+  ['something else, which has been continued before', ['почини вход', 'Продолжай'], 'network', 'Продолжай'],
+  ['something else, and for more after its answer', ['почини вход', ANSWER, 'и выход', '/goal'], 'limit', 'Продолжай'],
+  ['something else, and then for the goal again', ['почини вход', ANSWER, '/goal resume'], 'limit', '/goal resume'],
+])('a Codex whose goal has met a limit goes on as the user wants, who has asked for %s', (_what, lines, stop, text) => {
+  const send = (line: string) => (line === ANSWER ? prompts.noteAnswered('p') : prompts.noteTyped('p', `${line}\r`))
   Object.assign(screen, { harness: 'codex', input: 'free', rows: CODEX.working })
-  send('и покрой users')
+  for (const line of ['и покрой users', ANSWER]) send(line)
   screen.rows = CODEX.goalAtLimit
   lines.forEach(send)
-  expect(prompts.continuation('p')).toBe(text)
+  expect(prompts.continuation('p', stop)).toBe(text)
 })
 
 test('a prompt that its program does not put aside, but sends with the next Enter, is not kept', () => {

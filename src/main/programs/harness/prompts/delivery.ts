@@ -11,6 +11,7 @@ import {
   showsPicture,
   wholeDraft,
 } from '#shared/programs/terminals'
+import type { GoalStop } from '../screens/codex.ts'
 import type { InputState } from './readiness.ts'
 import {
   afterKeys,
@@ -122,8 +123,8 @@ export interface ReadinessProbe {
   shortPastes(paneId: string): ShortPastes | undefined
   /** The program says that the human has put a prompt aside. */
   holdsPrompt(paneId: string): boolean
-  /** The program has a goal that a usage limit or the network has stopped. */
-  goalStopped(paneId: string): boolean
+  /** What has stopped the program's goal, unless the user did. */
+  goalStopped(paneId: string): GoalStop | undefined
   /** The input box is scrolled: its program shows a part of a tall prompt. */
   showsPart(paneId: string): boolean
   /** The last row is a question of a program that has no screen of its own, or of the shell's start script. */
@@ -229,8 +230,8 @@ export class PromptDelivery {
   private readonly sentLines = new Map<string, string>()
   /** The last prompts that the programs of panes got: what waits there for its turn may be shown in short. */
   private readonly written = new Map<string, readonly string[]>()
-  /** Panes whose program got other work while its goal stood still: that work goes on, and the goal rests. */
-  private readonly besideGoal = new Set<string>()
+  /** Panes whose program got other work while its goal stood still, and whether it has answered since. */
+  private readonly besideGoal = new Map<string, { isAnswered: boolean }>()
   /** By pane: the line that the application sends now. */
   private readonly entering = new Map<string, string>()
   /** OpenCode changes its screen for the first prompt, and loses what is typed meanwhile. */
@@ -389,13 +390,26 @@ export class PromptDelivery {
     if (this.isUnkept(paneId)) return
     this.written.set(paneId, [...this.writtenTo(paneId), prompt].slice(-REMEMBERED_PROMPTS))
     if (!givesWork(prompt)) return
-    if (/^\s*\/goal\b/.test(prompt) || !this.probe.goalStopped(paneId)) this.besideGoal.delete(paneId)
-    else if (!isContinuation(prompt)) this.besideGoal.add(paneId)
+    const [command, change] = prompt.trim().split(/\s+/)
+    if (!this.probe.goalStopped(paneId) || (command === '/goal' && change)) this.besideGoal.delete(paneId)
+    else if (command !== '/goal' && !isContinuation(prompt) && !this.besideGoal.has(paneId))
+      this.besideGoal.set(paneId, { isAnswered: false })
   }
 
-  /** What has the pane's program go on with the work that a usage limit or the network has stopped. */
-  continuation(paneId: string): string {
-    return this.probe.goalStopped(paneId) && !this.besideGoal.has(paneId) ? RESUME_GOAL : RESUME_TEXT
+  /** The pane's program has finished an answer. */
+  noteAnswered(paneId: string): void {
+    if (this.besideGoal.has(paneId)) this.besideGoal.set(paneId, { isAnswered: true })
+  }
+
+  /**
+   * What has the pane's program go on with the work that `stop` has ended. A prompt that came while the goal's own limit or
+   * outage lasted stands in the conversation, and the goal takes it along. Who has got other work done lets the goal rest.
+   */
+  continuation(paneId: string, stop: GoalStop): string {
+    const goalStop = this.probe.goalStopped(paneId)
+    const other = this.besideGoal.get(paneId)
+    const isGoal = !other || (!other.isAnswered && goalStop === stop)
+    return goalStop && isGoal ? RESUME_GOAL : RESUME_TEXT
   }
 
   /** The last prompts that the pane's program got, the latest at the end. */

@@ -60,7 +60,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     typedLines: (paneId) => read(paneId, (harness) => (harness ? typedLines(paneId, harness) : '')) ?? '',
     shortPastes: (paneId) => read(paneId, (harness, shown) => shortPastes(harness, shown) ?? null) ?? undefined,
     holdsPrompt: (paneId) => read(paneId, holdsPrompt) ?? false,
-    goalStopped: (paneId) => read(paneId, goalStopped) ?? false,
+    goalStopped: (paneId) => read(paneId, (harness, shown) => goalStopped(harness, shown) ?? null) ?? undefined,
     showsPart: (paneId) => showsPart(rows(paneId) ?? []),
     asksInRow: (paneId, atShell) => asksInRow(undimmed(paneId), atShell),
     holdsLaunch: (paneId) => fullScreen(paneId) || asksInRow(undimmed(paneId), true),

@@ -1,6 +1,7 @@
 import { shellAsks, showsPicture, showsShortened } from '#shared/programs/terminals'
 import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeAsksToChoose, claudeInputBox, claudeInputLine } from '../screens/claude.ts'
+import type { GoalStop } from '../screens/codex.ts'
 import { GENERIC_INPUT, genericAsks } from '../screens/generic.ts'
 import { PROGRAM_SCREENS, screenOf } from '../screens/programs.ts'
 import { filled, type Rows } from '../screens/rows.ts'
@@ -27,9 +28,9 @@ export const lastEnter = (harness: string | undefined, rows: Rows) => screenOf(h
 export const holdsPrompt = (harness: string | undefined, rows: Rows): boolean =>
   screenOf(harness)?.holdsPrompt?.(rows) ?? false
 
-/** Whether the program has a goal that a usage limit or the network has stopped. */
-export const goalStopped = (harness: string | undefined, rows: Rows): boolean =>
-  screenOf(harness)?.goalStopped?.(rows) ?? false
+/** What has stopped the program's goal, unless the user did. */
+export const goalStopped = (harness: string | undefined, rows: Rows): GoalStop | undefined =>
+  screenOf(harness)?.goalStopped?.(rows)
 
 /** Whether the program is ready and its input box holds exactly this text; only where the screen tells both. */
 export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Rows, text: string): boolean =>

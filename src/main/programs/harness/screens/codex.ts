@@ -39,7 +39,7 @@ const LIST_KEYS = /^\s*enter select · esc back$/
  */
 const GOAL_CHOICE = /› (?:1\. Resume goal|2\. Leave paused)(?:\s|$)/
 /** Below the input line; of a goal that the user has paused Codex says just that. */
-const GOAL_STOPPED = /\bGoal (?:hit usage limits|stalled)\b/
+const GOAL_STOPPED = /\bGoal (hit usage limits|stalled)\b/
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 /** Below the input line, which stays in view, the user looks for words of the conversation: the keys go there. */
@@ -79,12 +79,18 @@ function showsWork(rows: Rows): boolean {
   return WORKING.test(lastLine) || (isRule(rule) && lastLine.length >= rule.length - 1 && TITLE_ONLY.test(lastLine))
 }
 
+export type GoalStop = 'limit' | 'network'
+
 /**
- * A usage limit or the network has stopped the goal for which Codex began turn after turn. Other prompts get one turn and leave
+ * What has stopped the goal for which Codex began turn after turn, unless the user did. Other prompts get one turn and leave
  * it so.
  */
-export const codexGoalStopped = (rows: Rows): boolean =>
-  rows.slice(rows.findLastIndex(isPrompt) + 1).some((row) => GOAL_STOPPED.test(row))
+export function codexGoalStopped(rows: Rows): GoalStop | undefined {
+  const below = rows.slice(rows.findLastIndex(isPrompt) + 1).join('\n')
+  const [, how] = GOAL_STOPPED.exec(below) ?? []
+  if (!how) return undefined
+  return how === 'stalled' ? 'network' : 'limit'
+}
 
 export const codexAsksAboutGoal = (rows: Rows): boolean => rows.some((row) => GOAL_CHOICE.test(row))
 

@@ -8,7 +8,7 @@ import {
   claudeInputText,
   claudePromptReady,
 } from './claude.ts'
-import { codexGoalStopped, codexInputEmpty, codexLastEnter, codexScreenStatus } from './codex.ts'
+import { codexGoalStopped, codexInputEmpty, codexLastEnter, codexScreenStatus, type GoalStop } from './codex.ts'
 import { opencodeInputEmpty, opencodeScreenStatus } from './opencode.ts'
 import type { Rows } from './rows.ts'
 
@@ -33,8 +33,8 @@ export interface ProgramScreen {
   boxBesideQuestion?(rows: Rows): boolean
   /** Above the input box it says that the human has put a prompt aside. */
   holdsPrompt?(rows: Rows): boolean
-  /** A usage limit or the network has stopped the goal for which the program began turn after turn. */
-  goalStopped?(rows: Rows): boolean
+  /** What has stopped the goal for which the program began turn after turn, unless the user did. */
+  goalStopped?(rows: Rows): GoalStop | undefined
   /** A row of the input box, with what is typed there. */
   inputRow?: RegExp
   /** A pasted picture stands there without the blank behind its path, which comes with the next letter. */

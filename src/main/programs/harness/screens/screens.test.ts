@@ -259,13 +259,13 @@ it.each([
 })
 
 test.each([
-  ['hit usage limits', true],
-  ['stalled', true],
+  ['hit usage limits', 'limit'],
+  ['stalled', 'network'],
   // by the user
-  ['paused', false],
-])('the goal of Codex that is %s has not been stopped by the user: %s', (how, isStopped) => {
+  ['paused', undefined],
+])('the goal of Codex that is %s has been stopped by %s', (how, stop) => {
   const rows = CODEX.goalAtLimit.map((row) => row.replace('hit usage limits', how))
-  expect(codexGoalStopped(rows)).toBe(isStopped)
+  expect(codexGoalStopped(rows)).toBe(stop)
 })
 
 test.each([
