@@ -13,13 +13,15 @@ export const withoutNvm = (path: string): string =>
     .join(':')
 
 /**
- * Another text whenever the default Node.js of the nvm in this PATH may be another one. The default may be as vague as "the
- * newest", so an installed version counts too.
+ * Another text whenever the default Node.js of the nvm in this PATH may be another one. The default may be as vague as "22" or
+ * "the newest", so an installed version that fits counts too. Any other must change nothing: the user may have started the
+ * application with a Node.js that isn't his default.
  */
 export async function nvmDefault(path: string): Promise<string> {
   const [home] = path.split(':').flatMap((folder) => PROGRAMS.exec(folder)?.[1] ?? [])
   if (!home) return ''
-  const named = readFile(posix.join(home, 'alias/default'), 'utf8').catch(() => '')
-  const installed = readdir(posix.join(home, 'versions/node')).catch(() => [])
-  return [await named, ...(await installed)].join('\n')
+  const named = (await readFile(posix.join(home, 'alias/default'), 'utf8').catch(() => '')).trim()
+  const installed = await readdir(posix.join(home, 'versions/node')).catch(() => [])
+  const [, number] = /^v?(\d.*)/.exec(named) ?? []
+  return [named, ...installed.filter((name) => !number || `${name}.`.startsWith(`v${number}.`))].join('\n')
 }

@@ -177,6 +177,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     const fresh = createMacPlatform({ env, homedir: () => home, run }, 'linux')
     const inPane = async () => (await patientRun(env.SHELL, ['-ilc', 'node -v'], { env })).trim()
     await fresh.prepareEnvironment()
+    put('.nvm/versions/node/v20/bin/node', '#!/bin/sh\necho v20\n') // for some other project
     await fresh.followNvm!()
     expect([await inPane(), run.mock.calls.length]).toEqual(['v18', 1])
 
@@ -188,6 +189,16 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     expect(env.PATH.split(':')[0]).toBe(folderOf(expected))
     expect(await fresh.locate('claude')).toBe(join(folderOf('v18'), 'claude'))
     expect(fresh.findExecutable('claude', env)).toBe(join(folderOf('v18'), 'claude'))
+
+    // He chooses again while the shell is asked for something else.
+    run.mockImplementationOnce(async (...asked) => {
+      const output = await patientRun(...asked)
+      put('.nvm/alias/default', 'v20\n')
+      await fresh.followNvm!()
+      return output
+    })
+    await fresh.prepareEnvironment()
+    expect(await inPane()).toBe(lazy ? 'v18' : 'v20')
   })
 
   test('the shell tells its aliases, functions and the programs of a project; one that fails tells nothing', async () => {

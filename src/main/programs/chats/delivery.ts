@@ -36,10 +36,11 @@ const HISTORY_EVENTS = 20_000
 const DIGEST_CHARS = 60_000
 
 /**
- * Comes before the environment of the chat's program is made: that may have been installed since the start, into a folder
- * that only newer shells know.
+ * Comes before the environment of the chat's program is made: the user may have another Node.js since the start, or have
+ * installed the program into a folder that only newer shells know.
  */
 async function realEngines(engine: ChatEngineId) {
+  await platform.followNvm?.()
   if (!(await locate(engine))) await platform.prepareEnvironment()
   return (await import('./engines/index.ts')).createChatEngine
 }

@@ -224,7 +224,10 @@ test('a chat whose model is no longer named, by the user or by its account, tell
   expect([await hadModel('error'), await hadModel(), await hadModel()]).toEqual([true, true, false])
 })
 
-test('a program that was installed since the start is found where only newer shells look', async () => {
+test.each([
+  ['that was installed since the start is found where only newer shells look', 'prepareEnvironment'],
+  ['starts with the Node.js that the user has made his default in nvm since', 'followNvm'],
+] as const)('a program %s', async (_, renews) => {
   const folder = createDataFolder()
   const program = join(folder, 'bin/claude')
   mkdirSync(join(folder, 'bin'))
@@ -232,12 +235,16 @@ test('a program that was installed since the start is found where only newer she
   vi.stubEnv('CLAUDE_CONFIG_DIR', join(folder, 'claude'))
   vi.stubEnv('PATH', '/usr/bin:/bin')
   const bin = dirname(program)
-  const prepare = vi.spyOn(platform, 'prepareEnvironment')
-  prepare.mockImplementation(async () => void vi.stubEnv('PATH', `${bin}:/usr/bin:/bin`))
+  const [prepare, follow] = (['prepareEnvironment', 'followNvm'] as const).map((name) =>
+    vi.spyOn(platform as Required<typeof platform>, name).mockImplementation(async () => {
+      if (name === renews) vi.stubEnv('PATH', `${bin}:/usr/bin:/bin`)
+    }),
+  )
   const locate = vi.spyOn(platform, 'locate')
   locate.mockImplementation(async (_name, { env = process.env } = {}) => (env.PATH?.includes(bin) ? program : null))
   onTestFinished(() => {
-    prepare.mockRestore()
+    prepare?.mockRestore()
+    follow?.mockRestore()
     locate.mockRestore()
   })
   const { manager, thread } = createTestManager({ createEngine: undefined })
