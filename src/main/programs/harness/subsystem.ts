@@ -103,6 +103,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     transcriptOf: (paneId) => statuses.getTranscriptPath(paneId),
     inPage: shell.inPage,
   })
+  events.on('claudeHook', ({ paneId, event, source, sessionId }) => {
+    // After "/clear" it still has the rights that it had.
+    if (event === 'SessionStart' && source !== 'clear') choices.sessionBegan(paneId, sessionId)
+  })
   const opencodeChoices = createOpencodeChoices({ clock: systemClock, terminals })
   events.on('status', ({ paneId, status }) => status === 'working' && opencodeChoices.turnBegan(paneId))
   events.on('answered', (paneId) => prompts.noteAnswered(paneId))

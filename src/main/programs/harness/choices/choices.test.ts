@@ -170,7 +170,8 @@ test('folders that Claude Code was given for its session are there after a sleep
     after: (_ms: number, act: () => void) => systemClock.after(1, act),
   }
   const terminals = { on: events.on, mirror: events, output: { launchOf: () => undefined } }
-  const choices = createProgramChoices({ clock, terminals, transcriptOf: () => file } as never)
+  const links = { paneSession: () => ({ sessionId: 'known' }) }
+  const choices = createProgramChoices({ clock, terminals, links, transcriptOf: () => file } as never)
   setPaneHarness('p', { agent: 'claude' })
   const start = () => {
     minute++
@@ -202,6 +203,12 @@ test('folders that Claude Code was given for its session are there after a sleep
   events.emit('suspended', 'p')
   events.emit('conversationChanged', 'p')
   expect(choices.foldersOf('p')).toEqual([])
+  start()
+  choices.sessionBegan('p', 'known')
+  await tell('Added /f as a working directory for this session', ['/f'])
+  minute++
+  choices.sessionBegan('p', 'begun by hand')
+  await tell('Added /g as a working directory for this session', ['/g'])
 })
 
 test('what was chosen in OpenCode is kept until a turn begins with it', async () => {

@@ -161,6 +161,13 @@ export function createProgramChoices(deps: ProgramChoicesDeps) {
   return {
     /** To the user it is the same session when his pane has only slept: he isn't asked for the same folders again. */
     foldersOf: (paneId: string): string[] => [...(folders.get(paneId) ?? [])],
+    /** Claude Code has come up in the pane, or gone over to another conversation there, to which he has given no folders. */
+    sessionBegan(paneId: string, sessionId: string) {
+      const program = programs.get(paneId)
+      if (!program || links.paneSession(paneId)?.sessionId === sessionId) return
+      folders.delete(paneId)
+      program.since = clock.now()
+    },
     /** The pane's last Claude Code has left full rights, say for a plan, and the user has chosen no others in the pane since. */
     mayHaveAllAgain({ paneId, permissionMode }: Pick<SpawnOptions, 'paneId' | 'permissionMode'>): boolean {
       if (modes.get(paneId) !== permissionMode) modes.delete(paneId)
