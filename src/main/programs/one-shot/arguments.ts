@@ -30,16 +30,19 @@ interface ClaudeOptions {
 /** Everybody on the machine can read a command line. */
 const SECRETS = ['CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_AUTH_TOKEN']
 
-/** The user's own settings, which may name another proxy or another key, win over the environment, but not over these. */
-function settingsArgs({ env = {}, isWholePrompt }: Pick<ClaudeOptions, 'env' | 'isWholePrompt'>): string[] {
+/**
+ * The user's own settings, which may name another proxy or another key, win over the environment, but not over these. His
+ * hooks are for his own work: one says that Claude has finished, another sends the program back before it may answer.
+ */
+function settingsArgs({ env = {} }: Pick<ClaudeOptions, 'env'>): string[] {
   const told = Object.entries(env).filter(([name, value]) => !value || !SECRETS.includes(name))
   const settings = {
-    ...(isWholePrompt && { disableAllHooks: true }),
+    disableAllHooks: true,
     ...(told.length > 0 && { env: Object.fromEntries(told) }),
     // A key that a command of the user prints would win over the account's token.
     ...(env.CLAUDE_CODE_OAUTH_TOKEN && { apiKeyHelper: '' }),
   }
-  return Object.keys(settings).length > 0 ? ['--settings', JSON.stringify(settings)] : []
+  return ['--settings', JSON.stringify(settings)]
 }
 
 /** Claude Code without a terminal. What it may use comes behind. */
@@ -50,7 +53,7 @@ export const claudeArgs = ({ promptFile, isWholePrompt, maxTurns, env }: ClaudeO
   ...(maxTurns ? ['--max-turns', String(maxTurns)] : []),
   isWholePrompt ? '--system-prompt-file' : '--append-system-prompt-file',
   promptFile,
-  ...settingsArgs({ isWholePrompt, env }),
+  ...settingsArgs({ env }),
 ]
 
 /** Codex must not ask for approval: no one is there to answer. */

@@ -98,7 +98,11 @@ test("Claude Code goes by the chosen way and account, whatever the user's own se
   install('claude', printed({ type: 'result', result: 'ok' }))
   const told = { HTTPS_PROXY: 'http://127.0.0.1:5000', ANTHROPIC_AUTH_TOKEN: '' }
   await runEngine(question({ env: { ...told, CLAUDE_CODE_OAUTH_TOKEN: 'secret' } }))
-  expect(JSON.parse(argsOf(1)[argsOf(1).indexOf('--settings') + 1] ?? '')).toEqual({ env: told, apiKeyHelper: '' })
+  expect(JSON.parse(argsOf(1)[argsOf(1).indexOf('--settings') + 1] ?? '')).toEqual({
+    disableAllHooks: true,
+    env: told,
+    apiKeyHelper: '',
+  })
 })
 
 test('Codex answers in a file, or else in its output', async () => {

@@ -73,7 +73,7 @@ test("Claude Code gets the application's tools and no others, and its steps are 
   ])
   const args = argsOf(1)
   expect(args.slice(0, 6)).toEqual(['-p', '--output-format', 'stream-json', '--verbose', '--max-turns', '400'])
-  expect(args.slice(8, 10)).toEqual(['--settings', '{"env":{"ROUTE":"1"}}'])
+  expect(args.slice(8, 10)).toEqual(['--settings', '{"disableAllHooks":true,"env":{"ROUTE":"1"}}'])
   expect(args.slice(12, 16)).toEqual(['--tools', '', '--strict-mcp-config', '--allowedTools'])
   expect(args[16]).toMatch(/^mcp__yelto-app__workspace_context,.*,mcp__yelto-app__git_changes$/)
   expect(args.slice(17)).toEqual(['--permission-mode', 'bypassPermissions', '--model', 'opus', '--effort', 'max'])
