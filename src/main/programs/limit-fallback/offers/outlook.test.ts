@@ -8,7 +8,11 @@ const free = { candidates: [{ status: 'ready' }] } as Partial<LimitFallbackOffer
 
 test.each<[Partial<LimitFallbackOffer>, string]>([
   [{ status: 'checking' }, ''],
-  [{ mode: 'ask', ...free }, '\nМожно продолжить в другом аккаунте или CLI — откройте панель.'],
+  [{ from: 'claude', mode: 'ask', ...free }, '\nМожно продолжить в другом аккаунте или CLI — откройте панель.'],
+  [
+    { from: 'codex', mode: 'ask', ...free },
+    '\nМожно продолжить в другом аккаунте или CLI — откройте панель. Без вашего выбора агент не продолжит и после сброса.',
+  ],
   [{ mode: 'ask' }, '\nНужно ваше решение — откройте панель.'],
   [{ mode: 'ask', choice: 'wait', waitAt: RESET, ...free }, '\nПродолжу сам после сброса в 05.01 18:00.'],
   [

@@ -2,16 +2,19 @@ import { fmtWhen } from '#shared/base'
 import type { LimitFallbackOffer } from '#shared/programs/limits'
 
 /** What happens next, for a user who does not look at the pane. */
-function outlook({ mode, choice, waitAt, autoAt, candidates, limit: { resetsAt = 0 } }: LimitFallbackOffer): string {
+function outlook(offer: LimitFallbackOffer): string {
+  const { from, mode, choice, waitAt, autoAt, candidates, limit } = offer
+  const { resetsAt = 0 } = limit
   if (autoAt) return 'Продолжу сам в другом аккаунте или CLI.'
   const at = resetsAt > Date.now() ? ` в ${fmtWhen(resetsAt)}` : ''
   const isFree = candidates.some(({ status }) => status === 'ready')
   // Nothing moves by itself to where it is unknown what is left, or where the work costs money.
   const sooner = isFree && choice !== 'wait' ? ' Можно и раньше — откройте панель.' : ''
   if (waitAt) return `Продолжу сам после сброса${at}.${sooner}`
-  return mode === 'ask' && isFree
-    ? 'Можно продолжить в другом аккаунте или CLI — откройте панель.'
-    : 'Нужно ваше решение — откройте панель.'
+  if (mode === 'auto' || !isFree) return 'Нужно ваше решение — откройте панель.'
+  // Claude Code waits for the reset by itself.
+  const standsStill = from === 'claude' ? '' : ' Без вашего выбора агент не продолжит и после сброса.'
+  return `Можно продолжить в другом аккаунте или CLI — откройте панель.${standsStill}`
 }
 
 /** For a user who has read that the conversation would go on elsewhere by itself. */
