@@ -6,7 +6,7 @@ import { skillPayload } from './activation/skill-payload.ts'
 import type { Approved } from './from-pages.ts'
 import type { Journal } from './journal.ts'
 import type { Probe } from './probe/process.ts'
-import { discoveryServer, type InputValues, inputValue, isSecret, namedInputs } from './server-entry.ts'
+import { discoveryServer, type InputValues, inputValue, isSecret, keysOf, namedInputs } from './server-entry.ts'
 
 export interface ProbingDeps {
   journal: Journal
@@ -40,7 +40,9 @@ export function createProbing({ journal, stageSkill, probe, ownPorts, passed }: 
   ): Promise<Findings> {
     const own = values.get(item.id)!
     const server = discoveryServer(item, own)
-    const inputs = Object.fromEntries(namedInputs(item).map((input) => [input.env, inputValue(own, input)]))
+    const typed = Object.fromEntries(namedInputs(item).map((input) => [input.env, inputValue(own, input)]))
+    // The keys as they will be stored.
+    const inputs = { ...typed, ...keysOf(item, own) }
     const cwd = journal.candidateFolder(runId, item.id)
     const request = { server, inputs, cwd, allowLocal, ownPorts: ownPorts(), confirmed: true, requiredTools }
     const { toolNames, toolsHash } = await probe(request, signal)

@@ -123,6 +123,21 @@ test('the first candidate that passes is offered, and later ones are not tried',
   expect(deps.stageSkill).not.toHaveBeenCalled()
 })
 
+test('a key that was copied with "Bearer" is tried as it is stored', async () => {
+  const item = catalogServer(
+    { id: 'mcp:remote', tags: ['git'], inputs: [catalogInput('Authorization')] },
+    { type: 'http', url: 'https://example.test/mcp' },
+  )
+  deps.registrySearch.mockResolvedValue({ items: [item] as never[], note: '' })
+  const chosen = await service.plan(join(folder, 'app'), 'git', [item.id], 'git')
+  const request = startOf(chosen, { inputs: { [item.id]: { authorization: `Bearer ${KEY} ` } } })
+  const { payloadHash = '' } = await ended(request)
+  await service.activate(request.id, payloadHash, true)
+  const keys = { [ownVariable(item.id, 'Authorization')]: KEY }
+  expect(deps.probe.mock.calls.map(([{ inputs: tried }]) => tried)).toEqual([keys])
+  expect(deps.keys.rememberSecureSecrets).toHaveBeenCalledWith(item.id, keys)
+})
+
 test('what passed is activated once, and its key goes to the key store and into no file', async () => {
   const request = startOf(await plan(server), { inputs: { [server.id]: { api_key: KEY, unknown: 'x' } } })
   const { payloadHash = '' } = await ended(request)
