@@ -14,7 +14,7 @@ import { isTrusted } from '#main/base/trust'
 import { claudeModelToKeep } from '#main/programs/sessions'
 import { hiddenUntilItEnds, serversBeyond, switchesFor } from '#main/programs/skills'
 import { objectOrEmpty } from '#shared/base'
-import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, platform, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
@@ -37,7 +37,7 @@ async function writeSecret(path: string, value: object): Promise<string> {
 }
 
 async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: ChatManagerDeps) {
-  const { kind, engine, readOnly, cwd, agentId } = meta
+  const { kind, engine, readOnly, cwd, agentId, routineRunId } = meta
   const context = agentId ? await deps.agentContext?.(agentId) : undefined
   if (agentId && !context) throw new Error('агент удалён')
   const memoryTokens = context?.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS
@@ -45,7 +45,8 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && context.memory.length - memory.length
-  const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), cwd, ...context }
+  const endsBeforeNextRun = Boolean(routineRunId && platform.killMarked)
+  const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), endsBeforeNextRun, cwd, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []

@@ -54,12 +54,17 @@ const awaitedRule = ({ engine, readOnly, isAwaited }: SystemPromptInput): string
   Boolean(isAwaited && !readOnly) &&
   `Твой результат забирают сразу после хода: того, что ты оставил работать, никто не дождётся. Поэтому обучения, пересчёта и другого долгого дождись в самом ходе, сколько бы часов оно ни шло${engine === 'codex' ? '' : ' (время задай в timeout команды)'}.`
 
+/** By this variable `ChatManager.endWork` finds what a run has left. What the routine keeps running for the user must go on. */
+const LASTING_RULE =
+  'Процессы, которые оставил работать один запуск рутины, YeltoCode завершает перед следующим и при удалении беседы. Если бот, сайт или другой сервис должен работать и дальше, начинай команду его запуска с env -u YELTO_CHAT_ID, например: env -u YELTO_CHAT_ID nohup node bot.js &'
+
 const appRules = (input: SystemPromptInput) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
   'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
   `Если чего-то не хватает для решения — спроси с вариантами${toolOf(input.engine, 'AskUserQuestion')}, а не догадывайся.`,
   planRule(input),
   awaitedRule(input),
+  Boolean(input.endsBeforeNextRun) && LASTING_RULE,
   ROLES[input.kind],
 ]
 
@@ -96,6 +101,8 @@ interface SystemPromptInput extends Partial<AgentContext> {
   readOnly?: boolean
   /** See `isAwaited`. */
   isAwaited?: boolean
+  /** It is a run of a routine, and what its agent leaves running is found and ended. */
+  endsBeforeNextRun?: boolean
   cwd: string
   /** The date; empty for none. */
   today?: string

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { Teammates } from '#main/team/teammates'
+import { platform } from '#shared/platform'
 import { INTERRUPTED } from '#shared/programs/chats'
 import type { Routine } from '#shared/team/teammates'
 import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
@@ -102,7 +103,7 @@ test('a run that the user has gone on to talk about stays, however many have com
   expect(manager.get(long.id)).toBeDefined()
 })
 
-test('what a run has left running ends with its chat or before the next run, and nothing of the user does', async () => {
+test('what a run has left running ends with its chat or before the next run, unless it is the user’s or meant to stay', async () => {
   const { manager, say, create, open } = start()
   const [last, forgotten, own, discussed] = [
     await create('kept'),
@@ -110,16 +111,19 @@ test('what a run has left running ends with its chat or before the next run, and
     await create(),
     await create('kept'),
   ]
-  await say(discussed.id)
-  const leaveServer = ({ id }: { id: string }) => {
+  const { config } = await say(discussed.id)
+  const leaveServer = ({ id }: { id: string }, start = '') => {
     // As `setsid nohup` does it: no child of the agent's program any more.
     const env = { ...process.env, YELTO_CHAT_ID: id }
-    const server = spawn('sleep', ['600'], { env, detached: true, stdio: 'ignore' })
+    const server = spawn(`exec ${start} sleep 600`, { env, shell: true, detached: true, stdio: 'ignore' })
     onTestFinished(() => void server.kill('SIGKILL'))
     return server
   }
+  const [asTold] = /env -u \w+/.exec(readFileSync(config.systemPromptFile, 'utf8')) ?? []
+  const bot = leaveServer(last, asTold)
+  await vi.waitUntil(async () => (await platform.processCommandLine(bot.pid!)).startsWith('sleep'), 20_000)
   const ended = [last, forgotten].map((chat) => once(leaveServer(chat), 'exit'))
-  const left = [own, discussed].map(leaveServer)
+  const left = [bot, leaveServer(own), leaveServer(discussed)]
   const runOf = ({ id }: { id: string }) => ({ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' }) as const
   await open({ runs: [runOf(last)] })
   expect(await Promise.all(ended)).toEqual([
@@ -127,7 +131,7 @@ test('what a run has left running ends with its chat or before the next run, and
     [null, 'SIGKILL'],
   ])
   await open({ runs: [runOf(discussed)] })
-  expect(left.map(({ signalCode }) => signalCode)).toEqual([null, null])
+  expect(left.map(({ signalCode }) => signalCode)).toEqual([null, null, null])
   expect(manager.get(forgotten.id)).toBeUndefined()
 })
 
