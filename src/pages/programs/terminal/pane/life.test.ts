@@ -496,6 +496,13 @@ const TYPED_TEXTS: [string, shown: string, text: string, moved: string | undefin
   ['without a picture that nobody knows, and stays', '[Image #1] почини', '', '[Image #1] почини', false],
   ['with a name that the program has completed', 'глянь @src/a.ts вход', ' вход', 'глянь @src/a.ts вход', true],
   ['with its lines', 'вход\r\n  выход', 'вход\nвыход', 'вход\nвыход', true],
+  [
+    'with signs that the program writes otherwise',
+    'мо\u0439 вход',
+    'мо\u0438\u0306 \u200bвход',
+    'мо\u0438\u0306 \u200bвход',
+    true,
+  ],
   ['with the lines out of view, and stays', 'вход\r\n  выход', 'почини\nвход\nвыход', 'почини\nвход\nвыход', false],
   ['not at all when nobody has all of it', '[Pasted text #1 +9 lines]', '', undefined, false],
 ]

@@ -7,7 +7,8 @@ interface WholeText {
   isInView: boolean
 }
 
-const withoutBlanks = (text: string): string => text.replace(/\s+/g, '')
+/** Programs put blanks elsewhere, and write some signs otherwise: "й" of two characters as one, an emoji of several in part. */
+const lettersOf = (text: string): string => text.normalize('NFC').replace(/[^\p{L}\p{N}]+/gu, '')
 
 /**
  * What was written into the pane's input line, of which the screen shows this: long pastes and pictures in short, and of a
@@ -18,7 +19,7 @@ export async function wholeText(paneId: string, shown: string, isAll = true): Pr
   const typed = wholeDraft(draft?.text || draft?.shown ? draft : { shown, text: '' })
   if (!typed) return undefined
   const inView = wholeDraft({ shown, text: typed }) ?? ''
-  const [all, seen] = [withoutBlanks(typed), withoutBlanks(inView)]
+  const [all, seen] = [lettersOf(typed), lettersOf(inView)]
   const isInView = seen.includes(all)
   // Where the program has completed a name, the keys may have only what was typed behind it.
   const text = isInView && seen.length > all.length ? inView : typed
