@@ -34,6 +34,7 @@ export {
   type PaneDraft,
   picturePaths,
   type Refused,
+  showsMoreBefore,
   showsPicture,
   showsShortened,
   type TypedState,

@@ -89,6 +89,12 @@ const bareWords = (text: string): string =>
     .replace(PICTURE_MARKS, '')
     .replace(/\s/g, '')
 
+/** Whether an input line shows more before the typed text, at its end. */
+export function showsMoreBefore(shown: string, typed: string): boolean {
+  const [all, end] = [bareWords(shown), bareWords(typed)]
+  return all.length > end.length && all.endsWith(end)
+}
+
 /**
  * The prompts of which a program shows these, as they were written; of a long one it shows the beginning, then " …". Each
  * stands for one that is shown: two may begin alike, or have only their pictures apart.

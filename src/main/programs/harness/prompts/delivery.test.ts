@@ -475,6 +475,31 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
     ],
   ),
   ['where to read what he rearranged', ['почии', '\x1b[D', 'н'], { text: 'почини', shown: 'на экране' }],
+  [
+    'a line in which Enter has completed a name',
+    ['глянь @app', '\r', ' и почини', { input: 'draft', typedLines: 'глянь src/app.ts и почини' }],
+    { text: 'глянь @app  и почини', shown: 'глянь src/app.ts и почини' },
+  ],
+  [
+    'the same with what the screen shows in short, also when he has looked at the name first',
+    [
+      `${LONG_PASTE} глянь @app`,
+      '\r',
+      { input: 'draft', typedLines: '[Pasted text #1 +2 lines] глянь src/app.ts и' },
+      'и',
+    ],
+    { text: 'раз\nдва\nтри глянь @app и', shown: '[Pasted text #1 +2 lines] глянь src/app.ts и' },
+  ],
+  [
+    'the lines above one that he has erased',
+    ['раз\x1b\rдва', '\x15', 'три', { input: 'draft', typedLines: 'раз\nтри' }],
+    { text: 'три', shown: 'раз\nтри' },
+  ],
+  [
+    'only what he typed since he sent a line that ends in a name',
+    ['глянь @src/app.ts', '\r', { input: 'free' }, 'ещё', { input: 'draft', typedLines: 'ещё' }],
+    { text: 'ещё', shown: '' },
+  ],
   ['nothing after he has sent it', ['почини', '\x1b[D', '\r', { input: 'free' }], { text: '', shown: '' }],
   ['nothing of a shell', [{ isShellPane: true }, 'ls', '\x1b[D'], { text: '', shown: '' }],
   [

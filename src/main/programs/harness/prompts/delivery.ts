@@ -8,6 +8,7 @@ import {
   feedTyped,
   type PaneDraft,
   picturePaths,
+  showsMoreBefore,
   showsPicture,
   wholeDraft,
 } from '#shared/programs/terminals'
@@ -419,9 +420,24 @@ export class PromptDelivery {
 
   /** A slow program may not show yet what the human has typed, and only the screen has what he has recalled. */
   private lineSentBy(paneId: string, data: string): string | undefined {
+    this.goOnWithLine(paneId)
     const { submitted } = feedTyped(this.drafts.get(paneId) ?? emptyTyped(), data)
     if (submitted.length > 0 && !this.edited.has(paneId)) return submitted.filter(givesWork).join('\n')
     return this.inputState(paneId) === null ? undefined : this.begunText(paneId)
+  }
+
+  /**
+   * After some keys a line goes on that seems to begin anew: in Codex and OpenCode an Enter behind "@app" only completes the
+   * name, and Ctrl+U leaves the lines above.
+   */
+  private goOnWithLine(paneId: string) {
+    if (this.deliveries.isBusy(paneId) || this.inputState(paneId) !== 'draft') return
+    const line = this.drafts.get(paneId) ?? emptyTyped()
+    if (!showsMoreBefore(this.probe.typedLines(paneId), line.draft)) return
+    this.edited.add(paneId)
+    // The screen may show pastes of it in short.
+    const before = this.writtenTo(paneId).at(-1) ?? ''
+    if (isNameBegun(before)) this.drafts.set(paneId, { ...line, draft: `${before} ${line.draft}` })
   }
 
   /** What the human has sent just now; nothing when that can't be told. */
@@ -490,6 +506,7 @@ export class PromptDelivery {
   draftFor(paneId: string): PaneDraft {
     this.promptAside(paneId)
     if (this.isUnkept(paneId)) return { text: '', shown: '' }
+    this.goOnWithLine(paneId)
     const isEdited = this.edited.has(paneId)
     const text = this.drafts.get(paneId)?.draft ?? ''
     // The question covers the line.
