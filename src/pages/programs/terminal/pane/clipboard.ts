@@ -131,8 +131,9 @@ export function createClipboard(core: PaneCore): Clipboard {
   }
 
   /** Copies a selected part of the input line as it was written, and answers whether it may be erased then. */
-  const copyTyped = async ({ region, from, to }: RegionSpan, shown: string): Promise<boolean> => {
-    const isAll = from === 0 && to === region.total
+  const copyTyped = async ({ region }: RegionSpan, shown: string): Promise<boolean> => {
+    // Programs put a blank behind a paste, which the mouse leaves out.
+    const isAll = inputBox.spanText({ region, from: 0, to: region.total }).trim() === shown.trim()
     const whole = region.agent ? await wholeText(paneId, shown, isAll) : { text: shown, isInView: true }
     if (whole) await write(whole.text)
     else tellWhy('Скопировать не удалось')(ONLY_SHORT)

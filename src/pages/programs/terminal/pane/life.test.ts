@@ -590,6 +590,17 @@ test.each(
   await expectRefused(!copied)
 })
 
+test('a long paste is copied whole when the mouse leaves out only the blank behind it', async () => {
+  const clipboardWrite = vi.fn(async () => {})
+  const shown = '[Pasted text #1 +9 lines]'
+  const { term, pressKey } = await openTyped(`${shown} `, 'весь текст', { clipboardWrite })
+  makeSelectable(term)
+  term.select('❯ '.length, 1, shown.length)
+  pressKey({ key: 'c', code: 'KeyC', ctrlKey: true })
+  await pass()
+  expect(clipboardWrite.mock.calls).toEqual([['весь текст']])
+})
+
 test.each([
   ['a long paste', 'глянь [Pasted text #1 +9 lines]', undefined],
   ['a picture', 'глянь [Image #1] тут', '[Image #1] тут'],
