@@ -51,7 +51,7 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
         }
         try {
           const made = await copies.changeProject(activation.root, changedPaths(activation.item), change)
-          library.configured(activation.root)
+          library.configured(activation.root, true)
           return made
         } catch (error) {
           throw begun ? error : new NothingChanged(messageOf(error), { cause: error })

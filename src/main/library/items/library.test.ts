@@ -215,7 +215,11 @@ test('who runs an agent program hears that it has other servers now', async () =
   await uninstall(here)
   requests['library:import-parse']('{"command":"x"}')
   await requests['library:import-apply']({ key: 'paste:0', targets: ['codex'] })
-  expect(configured.mock.calls).toEqual([[agents.project], [agents.project], [undefined]])
+  expect(configured.mock.calls).toEqual([
+    [agents.project, true],
+    [agents.project, false],
+    [undefined, true],
+  ])
 })
 
 test("Claude Code is told that the user wants a project's server, and of no other one", async () => {

@@ -36,8 +36,11 @@ export interface LibraryDeps {
 
 interface LibraryEvents {
   installed: [itemId: string]
-  /** An agent program has other servers or plugins, in this folder or everywhere. Those that run don't know of them. */
-  configured: [root?: string]
+  /**
+   * An agent program has other servers or plugins, in this folder or everywhere. Those that run don't know of them. `added`:
+   * none was taken away.
+   */
+  configured: [root?: string, added?: boolean]
 }
 
 /** The catalog of MCP servers, plugins and skills, and their way into the agent programs. */
@@ -55,7 +58,7 @@ export function createLibrary(
   const runClaude = createClaudeRunner(() => network.envForLocalWork('claude'))
   const findClaude = () => resolveClaudeBinary(settings.current().claudeCmd)
   const { changeProject } = copies
-  const configured = (root?: string) => events.emit('configured', root)
+  const configured = (root?: string, added?: boolean) => events.emit('configured', root, added)
 
   let roots: string[] = []
   const noteRoots = ({ workspaces }: LoadedState) => {

@@ -26,6 +26,10 @@ const withoutTrust = (own: readonly string[]) =>
   'доверие к папке не подтверждено. ' +
   'YeltoCode спросит о нём при вашем следующем сообщении, а если вы уже отказались — после перезапуска.'
 
+const newWaits = (job: string) =>
+  `Новые настройки подействуют, когда закончится ${job}: вместе с программой агента прервалась бы и эта работа. ` +
+  'Если она не нужна, попросите агента её остановить.'
+
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100
 /** For what the last turns were about. */
@@ -87,9 +91,10 @@ export class Delivery {
         requireWanted()
         engine = place.engine ?? (await this.makeEngine(chatId, place))
         // With each turn: a page shows it until the next message.
-        if (place.leftOut) {
+        const detail = [place.leftOut, place.waitsFor && newWaits(place.waitsFor)].filter(Boolean).join(' ')
+        if (detail) {
           const { status } = this.records.require(chatId)
-          this.events.emitLocal(chatId, { type: 'status', status, detail: place.leftOut })
+          this.events.emitLocal(chatId, { type: 'status', status, detail })
         }
       } catch (error) {
         // A chat that has not begun is none that failed: the message is in its input again.

@@ -116,7 +116,7 @@ export interface ChatEngine {
   send(turn: EngineTurn): Promise<void>
   /** False for a request that is not open, and for an answer that did not reach the program. */
   respond(requestId: string, decision: PermissionDecision): boolean | Promise<boolean>
-  /** Fails when the running program could not be brought to the new values. */
+  /** Fails when the running program can't be brought to the new values and must not get another turn. */
   setOptions(options: EngineOptions): Promise<void>
   /** Ends the running turn as stopped. */
   stop(): Promise<void>
@@ -124,7 +124,10 @@ export interface ChatEngine {
   kill(reason: KillReason): void
   /** Something that the agent has started runs on between the turns, as the project's server. It would end with the program. */
   hasBackgroundWork?(): Promise<boolean>
-  /** The latest options need another program for the next turn, and something that the agent relies on ends with this one. */
+  /**
+   * The latest options need another program, and something that the agent relies on ends with this one. The caller decides
+   * whether it ends: it would take the next turn as it is.
+   */
   endsWorkNext?(): boolean
   /** Done at once when there is no program; may fail after a bounded wait. */
   waitForExit(): Promise<void>

@@ -1,4 +1,5 @@
 import { plural, settledWithin } from '#shared/base'
+import { markedComputing } from '#shared/platform'
 import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
 import type { ChatEngine, EngineTurn, KillReason } from './engine.ts'
@@ -19,6 +20,10 @@ export interface LiveChat {
   turn?: EngineTurn
   /** The program runs with other options than the chat shows, perhaps with wider rights. */
   isBehind?: boolean
+  /** The program only lacks what the user has added since its start, such as a server of tools. */
+  lacksAdded?: boolean
+  /** What the agent has left computing, such as a training. The program stays for it, and what is new has to wait. */
+  waitsFor?: string
   /** With the program before has ended what its agent had left running, and the agent does not know that yet. */
   endedWork?: boolean
   /** Whether the program would start with something else by now that it doesn't hear of while it runs. */
@@ -35,6 +40,14 @@ const holdsPlace = (place: LiveChat) => isInUse(place) && !place.engine?.pending
 
 /** Something would end with the program that is more than its rest. */
 const leavesWork = async (engine?: ChatEngine) => engine?.goesOnLater || (await engine?.hasBackgroundWork?.())
+
+/** The name of what would end with the program and can't be made good by a new start, as that of a server can. */
+async function leftComputing(chatId: string, engine?: ChatEngine): Promise<string | undefined> {
+  if (!engine?.alive || !(await leavesWork(engine))) return undefined
+  // The agent may have gone to another folder for it. Where nobody can tell, the program ends.
+  const programs = await markedComputing('/', [`YELTO_CHAT_ID=${chatId}`]).catch(() => [])
+  return programs[0]?.name
+}
 
 /** The programs of all chats: not more than the user allows, and none that has long been idle. */
 export class LiveChats {
@@ -98,9 +111,17 @@ export class LiveChats {
     await change
   }
 
-  /** The programs of these chats finish their turns, and new ones take the next turns. */
-  outdate(concerns: (chatId: string) => boolean): void {
-    for (const [chatId, place] of this.places) if (concerns(chatId)) place.isBehind = true
+  /**
+   * The programs of these chats finish their turns, and new ones take the next turns. Where something was only `added`, a
+   * training that would end with the program comes first.
+   */
+  outdate(concerns: (chatId: string) => boolean, added = false): void {
+    for (const [chatId, place] of this.places) {
+      if (!concerns(chatId)) continue
+      // One that is still being prepared is planned anew.
+      if (added && place.engine) place.lacksAdded = true
+      else place.isBehind = true
+    }
   }
 
   /** The next turn gets another program in the place of the chat's present one. */
@@ -108,7 +129,10 @@ export class LiveChats {
     await this.places.get(chatId)?.optionChanges
     const place = this.places.get(chatId)
     if (!place) return false
-    if (place.engine?.endsWorkNext?.() || (!place.isBehind && (await place.isOutdated?.()))) place.isBehind = true
+    if (!place.isBehind && (await place.isOutdated?.())) place.isBehind = true
+    const lacksSome = place.lacksAdded || place.engine?.endsWorkNext?.()
+    place.waitsFor = lacksSome && !place.isBehind ? await leftComputing(chatId, place.engine) : undefined
+    if (lacksSome && !place.waitsFor) place.isBehind = true
     return place.isBehind ?? false
   }
 

@@ -294,9 +294,12 @@ export class ChatManager {
     if (!this.isBusy(chatId)) await platform.killMarked?.(`YELTO_CHAT_ID=${chatId}`)
   }
 
-  /** What the programs of these chats were started with holds no longer: no later turn may have it. */
-  outdatePrograms(concerns: (chatId: string) => boolean = () => true): void {
-    this.live.outdate(concerns)
+  /**
+   * What the programs of these chats were started with holds no longer: no later turn may have it. Unless something was only
+   * `added`, which can wait for a training.
+   */
+  outdatePrograms(concerns: (chatId: string) => boolean = () => true, added = false): void {
+    this.live.outdate(concerns, added)
   }
 
   /**

@@ -332,6 +332,19 @@ type Say = ReturnType<typeof createTestManager>['say']
 type Manager = ReturnType<typeof createTestManager>['manager']
 const leaveServer = (engine: FakeEngine) => void Object.assign(engine, { hasBackgroundWork: async () => true })
 
+/** Has something compute wherever one looks. Answers what ends it. */
+function startTraining(): () => void {
+  const system = platform as Required<typeof platform>
+  const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+  const computingIn = vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])
+  const hasEnvironment = vi.spyOn(system, 'hasEnvironment').mockResolvedValue(true)
+  onTestFinished(() => {
+    computingIn.mockRestore()
+    hasEnvironment.mockRestore()
+  })
+  return () => void computingIn.mockResolvedValue([])
+}
+
 test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
   ['asks', (engine) => engine.ask('r')],
   ['goes on by itself', (engine) => void Object.assign(engine, { isOnItsOwn: true })],
@@ -350,17 +363,14 @@ test.each([
   ['task', { gitBranch: 'yelto/task-1' }],
   ['routine', { routineRunId: 'run' }],
 ])('what the agent of a %s has left running ends with its rest, unless that computes', async (_, chat) => {
-  const computingIn = vi.spyOn(platform as Required<typeof platform>, 'computingIn')
-  onTestFinished(() => computingIn.mockRestore())
-  const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
-  computingIn.mockResolvedValue([{ ...training, computedMs: 1 }])
+  const endTraining = startTraining()
   const { thread, say } = createTestManager()
   const engine = await say(await thread(chat))
   engine.end()
   leaveServer(engine)
   await vi.advanceTimersByTimeAsync(20 * MINUTE)
   expect(engine.alive).toBe(true)
-  computingIn.mockResolvedValue([])
+  endTraining()
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect(engine.alive).toBe(false)
 })
@@ -395,6 +405,33 @@ test.each<[string, (manager: Manager, engine: FakeEngine) => void]>([
     expect(next.turns.map(({ recall }) => recall)).toEqual([told, undefined])
   },
 )
+
+test.each<[string, (manager: Manager, engine: FakeEngine) => void]>([
+  ['a server of tools', (manager) => manager.outdatePrograms(undefined, true)],
+  ['an option', (_, engine) => void Object.assign(engine, { endsWorkNext: () => true })],
+])('%s that is new waits for the training of the agent, unlike what the user has taken away', async (_, change) => {
+  const { manager, thread, say, events } = createTestManager()
+  const chatId = await thread()
+  const begin = async () => {
+    const engine = await say(chatId)
+    engine.end()
+    leaveServer(engine)
+    change(manager, engine)
+    return engine
+  }
+  const endTraining = startTraining()
+  const first = await begin()
+  expect(await say(chatId, 'как идёт обучение?')).toBe(first)
+  expect(events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('закончится python3') }))
+  first.end()
+  endTraining()
+  const second = await begin()
+  expect([second === first, first.alive]).toEqual([false, false])
+  startTraining()
+  manager.outdatePrograms()
+  expect(await say(chatId)).not.toBe(second)
+  expect(second.alive).toBe(false)
+})
 
 const ENDS_PROGRAM: [what: string, act: (manager: Manager, chatId: string) => Promise<unknown>][] = [
   ['clears the memory', (manager, chatId) => manager.send({ chatId, text: '/clear' })],

@@ -135,12 +135,12 @@ export function createChatService(deps: ChatServiceDeps) {
   })
   extensionSessions.on('choicesChanged', () => manager.outdatePrograms())
   // The user comes back from the library to say "now you can", and has no way to start the chat's program anew.
-  library.on('configured', (root) =>
+  library.on('configured', (root, added) =>
     manager.outdatePrograms((chatId) => {
       const { cwd = '' } = manager.get(chatId) ?? {}
       // The copies of a project get its servers too.
       return !root || [cwd, projectOf(cwd)].some((folder) => isInside(root, folder))
-    }),
+    }, added),
   )
   agents.on('changed', (id, card, before) => {
     manager.followTeammate(id, card, before).catch((error) => console.error('[chat] карточка агента:', error))

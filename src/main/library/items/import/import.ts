@@ -11,7 +11,7 @@ import { redacted } from './secrets.ts'
 export interface ImportDeps extends ApplyDeps {
   changeProject: Copies['changeProject']
   /** An agent program has another server now, in this folder or everywhere. */
-  configured(root?: string): void
+  configured(root?: string, added?: boolean): void
 }
 
 /** Servers that the user has elsewhere already: pasted, or found in other programs. */
@@ -67,7 +67,7 @@ export function createImport({ changeProject, configured, ...deps }: ImportDeps)
       for (const target of new Set(onlyTexts(request.targets))) {
         results.push(await (target === 'claude' ? addToClaude(wanted) : add('codex', wanted)))
       }
-      if (results.some(({ ok }) => ok)) configured(scope === 'project' ? cwd : undefined)
+      if (results.some(({ ok }) => ok)) configured(scope === 'project' ? cwd : undefined, true)
       return results
     },
   }

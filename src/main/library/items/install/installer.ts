@@ -39,7 +39,7 @@ export interface InstallerDeps {
   /** What is known of the installed items no longer holds. */
   invalidate(): void
   /** Claude Code has other servers or plugins now, in this folder or everywhere. */
-  configured(root?: string): void
+  configured(root?: string, added?: boolean): void
   /** Keeps the records of servers while others take their places. */
   replaced: string
 }
@@ -105,7 +105,7 @@ export function createInstaller(deps: InstallerDeps) {
   ): Promise<void> {
     if (scope !== 'project' || !cwd) {
       await change()
-      return deps.configured()
+      return deps.configured(undefined, installs)
     }
     // A program can't start in a folder that has gone, and the system would say that the program is missing.
     if (!existsSync(cwd)) throw new Refusal('inputs', NO_FOLDER)
@@ -113,7 +113,7 @@ export function createInstaller(deps: InstallerDeps) {
       await change()
       if (item.install.via === 'mcp-add-json') await approveServer(cwd, mcpName(item), installs)
     })
-    deps.configured(cwd)
+    deps.configured(cwd, installs)
   }
 
   function check(item: CatalogItem, request: InstallRequest) {

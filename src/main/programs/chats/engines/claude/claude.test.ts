@@ -313,7 +313,7 @@ test('a server that the agent has started is known as long as it runs', async ()
 })
 
 test.each([{ effort: 'low' }, { permissionMode: 'bypassPermissions' }])(
-  'whoever sets %j keeps the server of the agent until his next message, before which it is known that it will end',
+  'whoever sets %j keeps the server of the agent, of which it is known that it would end for that',
   async (options) => {
     const between = standIns.open('claude')
     await between.turn('держи npm run dev')
@@ -324,6 +324,9 @@ test.each([{ effort: 'low' }, { permissionMode: 'bypassPermissions' }])(
     during.engine.respond(requestId, { behavior: 'allow' })
     await during.ended()
     for (const { engine } of [between, during]) expect([engine.alive, engine.endsWorkNext?.()]).toEqual([true, true])
+    // Whoever sends it all the same has something there that must not end.
+    await between.turn('ответь 42')
+    expect(standIns.runs('claude').length).toBe(2)
   },
 )
 
@@ -334,6 +337,13 @@ test('rights that a program does not give up end it with the server of its agent
   await chat.engine.setOptions({ permissionMode: 'default' })
   expect(chat.engine.alive).toBe(false)
   expect(chat.all('error')).toMatchObject([{ message: expect.stringContaining('серверы') }])
+})
+
+test('a program that does not give up its rights during a turn must not get another', async () => {
+  const chat = standIns.open('claude', { permissionMode: 'acceptEdits' })
+  await chat.card('держи npm run dev; спроси ls')
+  process.kill(standIns.runs('claude')[0]?.pid ?? expect.fail(), 'SIGSTOP')
+  await expect(chat.engine.setOptions({ permissionMode: 'default' })).rejects.toThrow('прежними')
 })
 
 test.each([

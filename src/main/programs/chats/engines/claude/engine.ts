@@ -294,7 +294,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     try {
       await ownTurn.over()
       signal.throwIfAborted()
-      if (run.outdated) living()?.kill('options', false)
+      if (run.outdated && !leavesWork()) living()?.kill('options', false)
       ready = living() ?? (await start(signal))
     } finally {
       starting = undefined
@@ -358,13 +358,17 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
     const taken = await Promise.all(changed.map((name) => changeInPlace[name]()))
     if (taken.every(Boolean) || running !== claude) return
-    // A turn is not cut short for it: the restart then comes before the next one.
     run.outdated = true
-    if (turn || ownTurn.over()) return
+    const isMode = changed.some((name, at) => name === 'permissionMode' && !taken[at])
+    const keepsRights = isMode && permissionMode !== 'bypassPermissions'
+    // A turn is not cut short for it: the restart then comes before the next one.
+    if (turn || ownTurn.over()) {
+      if (keepsRights) throw new Error(OLD_RIGHTS)
+      return
+    }
     if (leavesWork()) {
       // The user may be looking at the site that it serves. Only rights that he has taken back can't wait.
-      const keepsRights = changed.some((name, at) => name === 'permissionMode' && !taken[at])
-      if (!keepsRights || permissionMode === 'bypassPermissions') return
+      if (!keepsRights) return
       emit({ type: 'error', message: WORK_ENDED })
     }
     running.kill('options', false)
