@@ -41,14 +41,6 @@ const holdsPlace = (place: LiveChat) => isInUse(place) && !place.engine?.pending
 /** Something would end with the program that is more than its rest. */
 const leavesWork = async (engine?: ChatEngine) => engine?.goesOnLater || (await engine?.hasBackgroundWork?.())
 
-/** The name of what would end with the program and can't be made good by a new start, as that of a server can. */
-async function leftComputing(chatId: string, engine?: ChatEngine): Promise<string | undefined> {
-  if (!engine?.alive || !(await leavesWork(engine))) return undefined
-  // The agent may have gone to another folder for it. Where nobody can tell, the program ends.
-  const programs = await markedComputing('/', [`YELTO_CHAT_ID=${chatId}`]).catch(() => [])
-  return programs[0]?.name
-}
-
 /** The programs of all chats: not more than the user allows, and none that has long been idle. */
 export class LiveChats {
   private readonly places = new Map<string, LiveChat>()
@@ -131,7 +123,7 @@ export class LiveChats {
     if (!place) return false
     if (!place.isBehind && (await place.isOutdated?.())) place.isBehind = true
     const lacksSome = place.lacksAdded || place.engine?.endsWorkNext?.()
-    place.waitsFor = lacksSome && !place.isBehind ? await leftComputing(chatId, place.engine) : undefined
+    place.waitsFor = lacksSome && !place.isBehind ? await this.leftComputing(chatId) : undefined
     if (lacksSome && !place.waitsFor) place.isBehind = true
     return place.isBehind ?? false
   }
@@ -139,6 +131,15 @@ export class LiveChats {
   /** Whether something would end with the chat's program that is more than its rest. */
   async leavesWork(chatId: string): Promise<boolean> {
     return Boolean(await leavesWork(this.engineOf(chatId)))
+  }
+
+  /** The name of what would end with the program and can't be made good by a new start, as that of a server can. */
+  async leftComputing(chatId: string): Promise<string | undefined> {
+    const engine = this.engineOf(chatId)
+    if (!engine?.alive || !(await leavesWork(engine))) return undefined
+    // The agent may have gone to another folder for it. Where nobody can tell, the program ends.
+    const programs = await markedComputing('/', [`YELTO_CHAT_ID=${chatId}`]).catch(() => [])
+    return programs[0]?.name
   }
 
   /** Ends the chat's program, and a start that is being prepared. */

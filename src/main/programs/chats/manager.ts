@@ -126,6 +126,13 @@ export class ChatManager {
     return withDeadline(this.live.leavesWork(chatId), LOOK_MS, () => false).catch(() => false)
   }
 
+  /** The name of what would end for the chat's next turn, such as a training, because another program has to take that. */
+  async endsForNextTurn(chatId: string): Promise<string | undefined> {
+    // Such a turn is refused.
+    if (this.isBusy(chatId) || this.hasOwnTurn(chatId)) return undefined
+    return (await this.live.isBehind(chatId)) ? this.live.leftComputing(chatId) : undefined
+  }
+
   /** The user's chats between turns with whose programs more would end, such as a site that the agent has started. */
   async leavingWork(): Promise<ChatMeta[]> {
     // A chat also waits for the user when a helper asks after the turn.

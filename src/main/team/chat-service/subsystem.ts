@@ -20,7 +20,7 @@ import type { Skills } from '#main/programs/skills'
 import type { Terminals } from '#main/programs/terminals'
 import { projectOf } from '#main/project/copies'
 import type { Teammates } from '#main/team/teammates'
-import type { Shell } from '#main/window/shell'
+import { askConsent, type Shell } from '#main/window/shell'
 import { createEvents, type EventSource, textOnly, without } from '#shared/base'
 import { isInside } from '#shared/platform'
 import {
@@ -48,10 +48,21 @@ const RESUME_AFTER_MS = 6000
 const QUIT_GRACE_MS = 300
 const NOT_WRITTEN = 'Последние сообщения чатов не сохранены. Проверьте место на диске и права доступа.'
 const NO_ANSWER = 'Сообщение не отправлено: вы не ответили, доверяете ли папке проекта.'
+const endingQuestion = (job: string) => ({
+  title: 'Агент оставил работу в фоне',
+  message: `Прервать ${job}?`,
+  detail:
+    'С прошлого хода изменились вход, сеть или другие настройки, с которыми запускается агент. ' +
+    `Чтобы он получил ваше сообщение, его программу нужно запустить заново, а вместе с ней прервётся ${job}.`,
+  action: 'Прервать и отправить',
+  refusal: 'Не отправлять',
+})
+const stillWorks = (job: string) =>
+  `Сообщение не отправлено: ${job} ещё работает. Отправьте его, когда работа закончится.`
 
 export interface ChatServiceDeps {
   settings: Settings
-  shell: Pick<Shell, 'broadcast' | 'inPage' | 'trusts' | 'tellAtWork' | 'tellUnwritten'>
+  shell: Pick<Shell, 'broadcast' | 'inPage' | 'trusts' | 'ui' | 'tellAtWork' | 'tellUnwritten'>
   terminals: Pick<Terminals, 'notePane'>
   extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'release'>
   conversations: Pick<Conversations, 'handoff' | 'transferCopy'>
@@ -197,7 +208,7 @@ export function createChatService(deps: ChatServiceDeps) {
     }
   })
 
-  /** By chat: its messages wait until the user has said whether he trusts the project, and go on in their order. */
+  /** By chat: its messages wait until the user has answered what has to be asked before, and go on in their order. */
   const questions = new Map<string, { close: AbortController; refusal: Promise<string | undefined> }>()
   async function ask({ id, cwd, engine, agentId }: ChatMeta, { signal }: AbortController) {
     if (agentId) await agents.registry.init()
@@ -212,6 +223,13 @@ export function createChatService(deps: ChatServiceDeps) {
       }
       const trusts = await shell.trusts(folder, engine, { signal, asked, more }).finally(() => answered())
       if (trusts === undefined) return NO_ANSWER
+    }
+    const job = signal.aborted ? undefined : await manager.endsForNextTurn(id)
+    if (job) {
+      const question = endingQuestion(job)
+      const answered = manager.waitForUser(id, question.message)
+      const agrees = await askConsent(shell.ui(), question, signal).finally(answered)
+      if (!agrees && !signal.aborted) return stillWorks(job)
     }
     // To see whether there is something to ask takes a moment, too.
     return signal.aborted ? BROKEN_OFF : undefined

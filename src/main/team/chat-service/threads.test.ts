@@ -8,7 +8,9 @@ import { createProgramStart } from '#main/library/extension-sessions/testing'
 import { profileChatStorage } from '#main/programs/chats'
 import { createDataFolder } from '#main/programs/chats/testing'
 import { AttentionQueue } from '#main/programs/harness/testing'
+import { createTestShell } from '#main/window/shell/testing'
 import { createEvents } from '#shared/base'
+import { platform } from '#shared/platform'
 import { createAgentHome } from '../../../../tests/agents/home.ts'
 import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
 import { type ChatServiceDeps, createChatService } from './subsystem.ts'
@@ -222,6 +224,36 @@ test('what the user chooses for a chat while he is asked holds, and not what cam
   const sent = await threads.requests['chat:send']({ chatId, text: 'привет', ...before, effort: 'high' })
   const { model, effort, permissionMode } = threads.manager.get(chatId) ?? {}
   expect([sent.ok, model, effort, permissionMode]).toEqual([true, undefined, 'high', 'plan'])
+})
+
+test('the user is asked before his message ends the training of the agent, since another account has to answer it', async () => {
+  const { shell, desktop } = await createTestShell(createSettingsInForce())
+  const message = vi.spyOn(desktop.dialogs, 'message')
+  const extensionSessions = createEvents<{ choicesChanged: [] }>('extension-sessions')
+  const { threads, agents } = startThreads({
+    shell: { broadcast() {}, tellAtWork() {}, trusts: async () => true, ui: shell.ui },
+    extensionSessions: Object.assign(extensionSessions, { planProgram: async () => ({ env: {} }), release() {} }),
+  })
+  const system = platform as Required<typeof platform>
+  const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+  vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])
+  vi.spyOn(system, 'hasEnvironment').mockResolvedValue(true)
+  onTestFinished(() => void vi.restoreAllMocks())
+
+  const { id: chatId } = await threads.manager.create({ engine: 'claude', cwd: agents.project })
+  const say = async (text: string) => {
+    const { ok } = await threads.requests['chat:send']({ chatId, text })
+    await expect.poll(() => threads.manager.get(chatId)?.status, { timeout: 30_000 }).toBe('idle')
+    return [ok, message.mock.calls.length, agents.runs('claude').length]
+  }
+  expect(await say('держи python3 train.py')).toEqual([true, 0, 1])
+  expect(await say('держи python3 train.py')).toEqual([true, 0, 1])
+  extensionSessions.emit('choicesChanged')
+  message.mockResolvedValueOnce(1)
+  expect(await say('как идёт?')).toEqual([false, 1, 1])
+  expect(threads.manager.isLive(chatId)).toBe(true)
+  message.mockResolvedValueOnce(0)
+  expect(await say('как идёт?')).toEqual([true, 2, 2])
 })
 
 test.each(['', '-worktrees/p-0123456789ab'])(
