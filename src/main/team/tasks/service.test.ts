@@ -149,7 +149,7 @@ test('the agent finds the screenshots of a failed check until its turn has ended
 test.each([
   ['a generated file', 'test -f generated.go', 'сгенерированного там нет'],
   ['a variable', 'test -n "$JAVA_HOME"', 'других (JAVA_HOME'],
-  ['the project’s .env', 'test -f .env', 'только названный там под copyFiles'],
+  ['the project’s .env', 'test -f .env', '{"version":1,"copyFiles":[".env"]}'],
   ['the CI that Tauri takes', 'test "$CI" = true', 'tauri нужно CI=true'],
   ['the project’s Node.js', 'test "$(node -v)" = v14.21.3', 'не той версии, что в .nvmrc'],
   ['the folder of an Arduino sketch', 'test -f "$(basename "$PWD").ino"', 'скопировать его во временную папку p.'],

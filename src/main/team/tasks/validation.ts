@@ -79,7 +79,8 @@ const freshCopy = (
   `Снимки и отчёты, которые они оставили, до конца этого хода лежат в ${folder}: там только читай. ` +
   `${setup.length > 0 ? OWN_PACKAGES : COPIED_PACKAGES} ` +
   `Собранного (dist) и сгенерированного там нет${leftOut.length > 0 ? `, как и этих пакетов: ${named(leftOut)}` : ''}. ` +
-  'Из переменных окружения там только CI=1 (tauri нужно CI=true), NO_COLOR=1, PATH, HOME и подобные и те, что названы под env в .yelto/workspace.json: других (JAVA_HOME, DOCKER_HOST, прокси) нет, а .env вне git — только названный там под copyFiles. ' +
+  'Из переменных окружения там только CI=1 (tauri нужно CI=true), NO_COLOR=1, PATH, HOME и подобные и те, что названы под env в .yelto/workspace.json: других (JAVA_HOME, DOCKER_HOST, прокси) нет. ' +
+  'Файла .env вне git там нет, если до создания задачи не закоммитили .yelto/workspace.json с {"version":1,"copyFiles":[".env"]}. ' +
   'Если node там не той версии, что в .nvmrc, нужную выбирают в самой команде: ' +
   `${howToChooseNode()}. ` +
   'Плагины сборки на Java со старым JGit не находят там git: их шаг пропускают в самой команде ' +
