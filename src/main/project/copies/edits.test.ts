@@ -741,7 +741,7 @@ test('an agent hears of the user’s new edits that came after a hook had refuse
   expect((await app.ask('pane-a', 'start')).text).toContain('отличается от того, что был в копии')
 })
 
-test('an agent whose work needs the user’s loose file hears that a push leaves it out, also from a hook that misses it', async () => {
+test('an agent whose work needs the user’s loose file hears that a push leaves it out, also where a hook has missed it', async () => {
   const { main, app } = await openProject()
   main.hook('pre-commit', 'test ! -e cart.js || test -e price.js')
   main.write({ 'price.js': '' })
@@ -750,18 +750,18 @@ test('an agent whose work needs the user’s loose file hears that a push leaves
   const refused = await app.ask('pane-a', 'start')
   expect(refused).toEqual({
     code: 1,
-    text: expect.stringMatching(/\(price\.js\).*закоммить её в копии.*до push спроси/),
+    text: expect.stringMatching(/\(price\.js\).*закоммить её в копии/),
   })
   copy.git('add', 'cart.js')
   copy.git('commit', '-q', '-m', 'корзина')
   const { text } = await app.ask('pane-a', 'start')
   expect(main.committed()).not.toContain('price.js')
-  expect(text).toMatch(/: price\.js\. .*Push уйдёт без них/)
+  expect(text).toMatch(/: price\.js\. .*В push их не будет/)
   expect(text).not.toContain('сразу сборка и выкатка')
 
   main.commit({ 'price.js': '' })
   const next = await app.ask('pane-a', 'start')
-  expect(next).toEqual({ code: 0, text: expect.not.stringContaining('Push уйдёт без них') })
+  expect(next).toEqual({ code: 0, text: expect.not.stringContaining('В push их не будет') })
 })
 
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {

@@ -320,7 +320,7 @@ async function tagsLeft(copy: string, lifted: ReadonlyMap<string, string>): Prom
 /** In its copy the agent finds nothing wrong: what the hook has missed is there again. */
 const withoutEdits = (reason: string, edits: readonly string[]) =>
   `${reason}\nХуки проверяли твою работу без незакоммиченных правок пользователя (${edits.slice(0, MOST_NAMED).join(', ')}). ` +
-  'Если она на них опирается, закоммить её в копии сам и повтори start, а до push спроси его, закоммитить ли и их.'
+  'Если она на них опирается, закоммить её в копии сам и повтори start.'
 
 /** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
 async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, found: Found): Promise<LeftOut[]> {
