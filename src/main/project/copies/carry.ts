@@ -120,7 +120,12 @@ export async function recover(paneCopy: PaneCopy): Promise<void> {
 }
 
 /** The commits one by one, as their author made them. False when one of them doesn't fit: then nothing has changed. */
-async function replay(paneCopy: PaneCopy, tip: string, since: string, save: () => Promise<void>): Promise<boolean> {
+export async function replay(
+  paneCopy: PaneCopy,
+  tip: string,
+  since: string,
+  save: () => Promise<void>,
+): Promise<boolean> {
   const { copy } = paneCopy
   // The merges in a history are left out, and with them what was decided there.
   if (await gitLine(copy, ['rev-list', '--merges', '-n', '1', `${since}..HEAD`, '--'])) return false

@@ -764,6 +764,35 @@ test('an agent whose work needs the user’s loose file hears that a push leaves
   expect(next).toEqual({ code: 0, text: expect.not.stringContaining('В push их не будет') })
 })
 
+test('hooks check an agent’s work with what the user has committed since, of the edits on which it stands', async () => {
+  const { main, app } = await openProject()
+  main.hook('pre-commit', 'test ! -e cart.js || test -e price.js')
+  main.write({ 'price.js': '', 'loose.js': '' })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'own.js': '' }, 'своё')
+  copy.write({ 'cart.js': 'import "./price.js"' })
+  main.git('add', 'price.js')
+  main.git('commit', '-q', '-m', 'цена')
+  expect(await app.ask('pane-a', 'start', { note: 'корзина' })).toMatchObject({ code: 0 })
+  expect(main.git('log', '--format=%s').split('\n')).toEqual(['корзина', 'своё', 'цена', 'начало'])
+  expect(main.git('status', '--porcelain')).toBe('?? loose.js')
+})
+
+test('an agent whose work can’t be put onto these commits hears what the hooks have missed', async () => {
+  const { main, app } = await openProject()
+  main.hook('pre-commit', 'test ! -e cart.js || test -e price.js')
+  main.write({ 'price.js': '' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'a.txt': 'агент', 'cart.js': 'import "./price.js"' })
+  main.commit({ 'price.js': '', 'a.txt': 'пользователь' }, 'цена')
+  expect((await app.ask('pane-a', 'start')).text).toContain('без новых коммитов ветки main')
+  copy.git('commit', '-q', '--no-verify', '-m', 'корзина')
+  expect(() => copy.git('merge', '-q', 'main')).toThrow()
+  copy.commit({ 'a.txt': 'оба' }, 'слияние')
+  expect(await app.ask('pane-a', 'start')).toMatchObject({ code: 0 })
+  expect(main.committed()).toEqual(expect.arrayContaining(['cart.js', 'price.js']))
+})
+
 test('git offers no packages that are installed later, unless the project has some in its history', async () => {
   const main = testRepo({ 'app.js': '', 'cases/node_modules/one/index.js': '' })
   await hidePrivateIn(main.root)

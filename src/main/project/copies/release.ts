@@ -39,7 +39,7 @@ import {
   withGitTurn,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
-import { carryOnto, isRebasing, MERGE, recover } from './carry.ts'
+import { carryOnto, isRebasing, MERGE, recover, replay } from './carry.ts'
 import { hasBranch } from './creation.ts'
 import {
   bringEdits,
@@ -244,10 +244,13 @@ export async function releaseCopy(paneCopy: PaneCopy, order: ReleaseOrder): Prom
     await builds.putBack()
     if (found.asLeft) found.differs = !(await isAsLeft(copy, found.asLeft, found))
   }
-  const outcome = await carryOver(paneCopy, order, found).catch(async (error) => {
-    await bring()
-    throw error
-  })
+  const outcome = await carryOver(paneCopy, order, found)
+    // The agent's next commit would stand on one that no hook has seen.
+    .finally(() => takeBackUnchecked(copy))
+    .catch(async (error) => {
+      await bring()
+      throw error
+    })
   // The files of a conflict are the agent's until it has resolved them.
   if (outcome.kind === 'conflict') found.differs = true
   else await bring()
@@ -284,10 +287,16 @@ const UNCHECKED = 'YeltoCode: работа до проверки хуками'
 /** `--no-verify` would leave out only the hooks that may refuse a commit. */
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null', 'commit', '--no-gpg-sign']
 
+/** The last commit, if that is only one on the way. */
+async function uncheckedIn(copy: string) {
+  const last = await commitAt(copy).catch(() => undefined) // there may be none
+  return last?.subject === UNCHECKED ? last : undefined
+}
+
 /** The tree of the last commit, if that was only one on the way: what it has is staged now. */
 async function takeBackUnchecked(copy: string): Promise<string> {
-  const last = await commitAt(copy).catch(() => undefined) // there may be none
-  if (last?.subject !== UNCHECKED) return ''
+  const last = await uncheckedIn(copy)
+  if (!last) return ''
   await runGit(copy, ['reset', '--quiet', '--soft', 'HEAD^'])
   return last.tree
 }
@@ -322,36 +331,59 @@ const withoutEdits = (reason: string, edits: readonly string[]) =>
   `${reason}\nХуки проверяли твою работу без незакоммиченных правок пользователя (${edits.slice(0, MOST_NAMED).join(', ')}). ` +
   'Если она на них опирается, закоммить её в копии сам и повтори start.'
 
-/** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
-async function commitWork(paneCopy: PaneCopy, { note, save }: ReleaseOrder, found: Found): Promise<LeftOut[]> {
+const withoutCommits = (reason: string, branch: string) =>
+  `${reason}\nХуки проверяли твою работу без новых коммитов ветки ${branch}. ` +
+  `Если дело в них, закоммить её в копии с --no-verify, влей эту ветку (git merge ${branch}), проверь результат и повтори start.`
+
+/** The user has committed some of his edits since. The agent's work may stand on them, and the copy has lost them with the others. */
+async function hasCommittedEdits(paneCopy: PaneCopy): Promise<boolean> {
   const { repo, copy } = paneCopy
-  const message = note.trim() || 'Работа окна'
+  const given = await changesGiven(paneCopy)
+  if (given.size === 0) return false
+  const list = ['diff', '--name-only', '--no-renames', '-z', `HEAD...${await headOf(repo)}`, '--']
+  const committed = await gitList(copy, list).catch((): string[] => []) // the branch was begun anew
+  return committed.some((path) => given.has(path))
+}
+
+/** Those of the user's edits that the copy's last commit lacks. */
+async function editsMissing(paneCopy: PaneCopy): Promise<string[]> {
+  const { copy } = paneCopy
+  const missing = await differences(copy, await editsOf(paneCopy), await headOf(copy))
+  return [...(await changesGiven(paneCopy)).keys()].filter((path) => missing.has(path))
+}
+
+/**
+ * Commits with the project's hooks what was committed without them. `ahead`: the project's branch, where that has commits which the
+ * work may need.
+ */
+async function checkWork(paneCopy: PaneCopy, message: string, found: Found, ahead = ''): Promise<void> {
+  const { copy } = paneCopy
+  const unchecked = await takeBackUnchecked(copy)
+  if (!unchecked) return
+  await commitAsAuthor(copy, ['commit', '--quiet', '-m', message]).catch(async (error) => {
+    if (!isRefusedByHook(error)) throw error
+    if (ahead) throw new Error(withoutCommits(gitFailure(error), ahead))
+    const edits = await editsMissing(paneCopy)
+    throw edits.length > 0 ? new Error(withoutEdits(gitFailure(error), edits)) : error
+  })
+  found.hooked = [unchecked, (await commitAt(copy)).tree]
+}
+
+/** Commits the copy's work. The project's hooks don't see what the user is just writing, which they might refuse. */
+async function commitWork(paneCopy: PaneCopy, message: string, save: () => Promise<void>, found: Found) {
+  const { repo, copy } = paneCopy
   const inSteps = !(await isMerging(copy)) && (await editsOf(paneCopy)) !== ''
   const { left } = inSteps
     ? await commitUnasked(copy, UNCHECKED, repo, WITHOUT_HOOKS)
     : await commitUnasked(copy, message, repo)
-  let unchecked = ''
-  try {
-    if (!found.asLeft) {
-      found.given = (await givenFiles(paneCopy)).map(({ path }) => path)
-      found.asLeft = await headOf(copy)
-      await save()
-    }
-    found.undone = [...new Set([...found.undone, ...(await undoneIn(paneCopy))])]
-    const lifted = await liftEdits(paneCopy).catch(tellLeftOut(left))
-    found.tags = [...new Set([...(found.tags ?? []), ...(await tagsLeft(copy, lifted))])]
-  } finally {
-    // Also after a failure: the agent's next commit would stand on one that no hook has seen.
-    if (inSteps) unchecked = await takeBackUnchecked(copy)
+  if (!found.asLeft) {
+    found.given = (await givenFiles(paneCopy)).map(({ path }) => path)
+    found.asLeft = await headOf(copy)
+    await save()
   }
-  if (unchecked) {
-    const checked = commitAsAuthor(copy, ['commit', '--quiet', '-m', message])
-    await checked.catch(async (error) => {
-      const edits = [...(await changesGiven(paneCopy)).keys()]
-      throw isRefusedByHook(error) && edits.length > 0 ? new Error(withoutEdits(gitFailure(error), edits)) : error
-    })
-    found.hooked = [unchecked, (await commitAt(copy)).tree]
-  }
+  found.undone = [...new Set([...found.undone, ...(await undoneIn(paneCopy))])]
+  const lifted = await liftEdits(paneCopy).catch(tellLeftOut(left))
+  found.tags = [...new Set([...(found.tags ?? []), ...(await tagsLeft(copy, lifted))])]
   return left
 }
 
@@ -365,7 +397,10 @@ async function carryOver(
   const { repo, copy } = paneCopy
   await excludeServiceFiles(repo)
   const withoutHooks = await leavesOutHooks(copy)
-  const all = await commitWork(paneCopy, order, found)
+  const message = order.note.trim() || 'Работа окна'
+  const all = await commitWork(paneCopy, message, order.save, found)
+  const checksLater = (await uncheckedIn(copy)) !== undefined && (await hasCommittedEdits(paneCopy))
+  if (!checksLater) await checkWork(paneCopy, message, found)
   await hidePrivate(repo, all)
   // Of what git ignores now, the answer tells with the copy's other contents.
   const left = all.filter(({ isPrivate }) => !isPrivate)
@@ -406,7 +441,10 @@ async function carryOver(
     await order.save()
   }
   if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
-  const files = await carryOnto(paneCopy, tip, work, order).catch(tellLeftOut(all))
+  const fits = checksLater && (await replay(paneCopy, tip, work.since, order.save))
+  if (checksLater && !fits) await checkWork(paneCopy, message, found, target)
+  const own = checksLater ? await newWork(paneCopy) : work
+  const files = await carryOnto(paneCopy, tip, own, order).catch(tellLeftOut(all))
   await dropReplacedRules()
   found.incoming.push(...incoming)
   found.migrations = [...new Set([...(found.migrations ?? []), ...migrations])]
@@ -416,6 +454,7 @@ async function carryOver(
     console.warn(`[parallel] подмодули копии ${copy} не обновлены:`, error),
   )
   if (files.length > 0) return { kind: 'conflict', files }
+  await checkWork(paneCopy, message, found)
 
   const commit = await headOf(copy)
   if (paneCopy.lostFrom) {
