@@ -395,7 +395,9 @@ test('what the user has taken back while a task ran does not return with it', as
   const copy = folderAt(conflicts.worktree)
   copy.commit({ 'a.txt': 'четыре\n' }, 'другая работа')
   const conflict: unknown = await prepareMergeCandidate(conflicts).catch((error) => error)
-  const order = conflict instanceof MendableError ? conflict.order.instruction : expect.fail(String(conflict))
+  const { instruction: order, merges } =
+    conflict instanceof MendableError ? conflict.order : expect.fail(String(conflict))
+  expect(merges).toBeUndefined()
   expect(order).toContain('повтори свой последний ответ')
   const rebase = /git (rebase --onto main \w+)/.exec(order)?.[1]?.split(' ') ?? []
   copy.git(...rebase, '-X', 'theirs')
