@@ -78,6 +78,7 @@ test.each(['clone', 'archive'] as const)('in every view of a stranger’s %s not
   expect(marks()).toEqual([])
   // A version manager would take the program that the folder names.
   const versions = user.agents.runs().filter(({ args }) => args.includes('--version'))
+  expect(versions).not.toEqual([])
   expect(versions.map(({ cwd }) => cwd)).not.toContain(folder)
 })
 

@@ -1,4 +1,5 @@
 // The terminal side that the stand-ins share: an input box, a painted screen, and turns that the typed text steers.
+import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /** How long a turn works when its prompt asks for nothing else. */
@@ -14,6 +15,9 @@ export const flagValue = (args, ...names) => {
   const at = args.findIndex((arg) => names.includes(arg))
   return at < 0 ? undefined : args[at + 1]
 }
+
+/** The script that starts a stand-in names its version: the shell tells it there, many times sooner than Node could. */
+export const versionHere = () => /\d+\.\d+\.\d+/.exec(readFileSync(process.argv[1], 'utf8'))[0]
 
 export const dim = (text) => `\x1b[2m${text}\x1b[22m`
 

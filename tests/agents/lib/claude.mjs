@@ -4,12 +4,12 @@ import { appendFileSync, copyFileSync, existsSync, mkdirSync, readdirSync, readF
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { dim, fail, flagValue, runAgent, startUp } from './agent.mjs'
+import { dim, fail, flagValue, runAgent, startUp, versionHere } from './agent.mjs'
 import { serveChat } from './claude-chat.mjs'
 import { runTools } from './claude-tools.mjs'
 import { openLog } from './log.mjs'
 
-const VERSION = '2.1.358'
+const VERSION = versionHere()
 /** The transcript's last record follows the Stop hook, not the other way round. */
 const COMMIT_MS = 100
 const TOOL_MS = 100
@@ -17,10 +17,6 @@ const TOOL_MS = 100
 const args = process.argv.slice(2)
 if (args.includes('--help')) {
   console.log('  --mcp-config <configs...>  Load MCP servers from JSON files')
-  process.exit(0)
-}
-if (args.includes('--version')) {
-  console.log(`${VERSION} (Claude Code)`)
   process.exit(0)
 }
 

@@ -4,11 +4,11 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, write
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { parse, stringify } from 'smol-toml'
-import { dim, fail, flagValue, runAgent, startUp } from './agent.mjs'
+import { dim, fail, flagValue, runAgent, startUp, versionHere } from './agent.mjs'
 import { runExec, serveApp } from './codex-chat.mjs'
 import { openLog } from './log.mjs'
 
-const VERSION = process.env.AGENT_CODEX_VERSION ?? '0.177.3'
+const VERSION = process.env.AGENT_CODEX_VERSION ?? versionHere()
 /** The input box stands there before the session does, without the names of model and folder. */
 const START_MS = 300
 /** No part of the window title is longer. */

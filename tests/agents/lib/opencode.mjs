@@ -4,12 +4,12 @@ import { existsSync, fstatSync, mkdirSync, readdirSync, readFileSync, rmSync, wr
 import { createRequire } from 'node:module'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { fail, flagValue, runAgent, startUp } from './agent.mjs'
+import { fail, flagValue, runAgent, startUp, versionHere } from './agent.mjs'
 import { openLog } from './log.mjs'
 import { serve } from './opencode-chat.mjs'
 
 /** "1.18.18" makes it behave as the older program: other subcommands, documents and events. */
-const VERSION = process.env.AGENT_OPENCODE_VERSION ?? '2.0.29'
+const VERSION = process.env.AGENT_OPENCODE_VERSION ?? versionHere()
 const legacy = VERSION.startsWith('1.')
 /** The vendor's hosted model: the first of the list, and the one in use when no configuration names another. */
 const HOSTED_MODEL = 'opencode/big-pickle'
