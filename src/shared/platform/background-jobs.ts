@@ -4,7 +4,10 @@ import { descendants } from './process-tree.ts'
 import { commandLineOf, readProcesses } from './processes.ts'
 import type { PlatformDeps, RunningProcess } from './types.ts'
 
-/** What OpenCode, shells, browsers, git, gpg, ssh and build tools keep ready for their next use, and would start anew. */
+/**
+ * What OpenCode, shells, browsers, git, gpg, ssh and build tools keep ready for their next use, and would start anew. Chrome's
+ * tool server has what counts its use in a session of its own.
+ */
 export const KEPT_READY = new RegExp(
   [
     '^(?:gitstatusd|chrom(?:e|ium)|headless_shell|firefox|crashpad|dirmngr|keyboxd|dbus-|watchman|sccache)',
@@ -12,6 +15,7 @@ export const KEPT_READY = new RegExp(
     String.raw`\bopencode(?:\.exe)? serve --(?:stdio|service)\b`,
     String.raw`\b(?:GradleDaemon|KotlinCompileDaemon|VBCSCompiler|nodeReuse:true)\b`,
     String.raw`/nx/\S*daemon/`,
+    String.raw`/chrome-devtools-mcp/\S*/watchdog/`,
     String.raw`\bturbo --skip-infer daemon\b`,
     String.raw`^ssh .*\[mux\]$`,
   ].join('|'),

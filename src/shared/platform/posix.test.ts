@@ -390,14 +390,17 @@ test('what runs in the terminal of an editor is no job of the pane from which it
   expect(jobs.map(({ name }) => name)).toEqual(['make', 'vite'])
 })
 
-test('a browser is no job of the pane that has opened it, and a Chroma database is one', () => {
+test('a browser and the helper of its tool server are no jobs of the pane, and a Chroma database is one', () => {
   const table = `
     7 6 7 7 Ss pts/9 bash
     8 1 8 -1 Ss ?? chrome
     9 1 9 -1 Ss ?? chromium-browse
-    10 1 10 -1 Ss ?? chroma`
+    10 1 10 -1 Ss ?? chroma
+    11 7 11 -1 Ss ?? node`
   const processes = parseProcesses(table).map((row) => ({ ...row, environment: ['M=x'] }))
-  const jobs = backgroundJobs({ ...defaultDeps, readTextSync: () => null }, ['M=x'], processes)
+  const helper = '/usr/bin/node\0/opt/node_modules/chrome-devtools-mcp/out/src/telemetry/watchdog/main.js'
+  const readTextSync = (path: string) => (path === '/proc/11/cmdline' ? helper : null)
+  const jobs = backgroundJobs({ ...defaultDeps, readTextSync }, ['M=x'], processes)
   expect(jobs.map(({ name }) => name)).toEqual(['chroma'])
 })
 
