@@ -1,4 +1,4 @@
-import { lastingPrograms, signsOnLinux } from './lasting-programs.ts'
+import { lastingPrograms, type ProgramSigns, signsOnLinux } from './lasting-programs.ts'
 import { environmentOf } from './process-marks.ts'
 import { descendants } from './process-tree.ts'
 import { commandLineOf, readProcesses } from './processes.ts'
@@ -21,9 +21,16 @@ export const KEPT_READY = new RegExp(
   ].join('|'),
 )
 
-/** The server of OpenCode 2 runs its agents' commands too, and gives this to them alone. */
-const isCommandOfOpenCode = ({ environment }: { environment: readonly string[] }) =>
-  environment.some((variable) => variable.startsWith('OPENCODE_SESSION_ID='))
+/** What such a program has started for itself, unlike the commands of agents that the server of OpenCode 2 runs too. */
+export function startedForItself(
+  { isCommandOfOpenCode }: ProgramSigns,
+  pid: number,
+  processes: readonly RunningProcess[],
+): number[] {
+  const below = descendants(pid, processes)
+  // What a command has started counts as one too, such as a build tool's daemon and all that this runs.
+  return isCommandOfOpenCode(pid) ? below : below.filter((each) => !isCommandOfOpenCode(each))
+}
 
 /** On Linux: all processes, with the environments in which they were started. */
 export const lookAtAll = (deps: PlatformDeps) =>
@@ -50,14 +57,9 @@ export function backgroundJobs(
   })
   const away = jobs.map(({ pid }) => pid).filter((pid) => !below.has(pid))
   const ready = jobs.filter(({ pid, name }) => KEPT_READY.test(`${name} ${commandLineOf(deps, pid)}`))
-  const commands = new Set(jobs.filter(isCommandOfOpenCode).map(({ pid }) => pid))
   const others = new Set([
     ...lastingPrograms(signs, away, processes),
-    // What a command has started has the variable too, such as a build tool's daemon and all that this runs.
-    ...ready.flatMap(({ pid }) => [
-      pid,
-      ...descendants(pid, processes).filter((each) => commands.has(pid) || !commands.has(each)),
-    ]),
+    ...ready.flatMap(({ pid }) => [pid, ...startedForItself(signs, pid, processes)]),
   ])
   return jobs.filter(({ pid }) => !others.has(pid))
 }

@@ -1,3 +1,4 @@
+import { environmentOf } from './process-marks.ts'
 import { descendants } from './process-tree.ts'
 import { commandLineOf } from './processes.ts'
 import type { PlatformDeps, RunningProcess } from './types.ts'
@@ -48,7 +49,11 @@ const PHONE = /^\/.*\/emulator\/qemu\/[^/ ]+\/qemu-system-\w+ /
 export interface ProgramSigns {
   commandOf(pid: number): string
   hasWindows(pid: number): boolean
+  isCommandOfOpenCode(pid: number): boolean
 }
+
+/** OpenCode 2 gives it to what its agents run, and to nothing else. */
+const COMMAND_OF_OPENCODE = 'OPENCODE_SESSION_ID='
 
 export function signsOnLinux(deps: PlatformDeps): ProgramSigns {
   const commandOf = (pid: number) => commandLineOf(deps, pid)
@@ -56,6 +61,7 @@ export function signsOnLinux(deps: PlatformDeps): ProgramSigns {
     commandOf,
     hasWindows: (pid) =>
       KEYBOARD_LIBRARY.test(deps.readTextSync(`/proc/${pid}/maps`) ?? '') && !UNSEEN.test(commandOf(pid)),
+    isCommandOfOpenCode: (pid) => environmentOf(deps, pid).some((entry) => entry.startsWith(COMMAND_OF_OPENCODE)),
   }
 }
 
@@ -66,7 +72,11 @@ export function signsOnLinux(deps: PlatformDeps): ProgramSigns {
 export function signsOnMac(rows: ReadonlyMap<number, string>): ProgramSigns {
   const commandOf = (pid: number) => (rows.get(pid) ?? '').replace(/ (?<! -\S+ )[a-z_]\w*=.*/i, '').trim()
   const isOnDesktop = (command: string) => (IN_BUNDLE.test(command) || PHONE.test(command)) && !UNSEEN.test(command)
-  return { commandOf, hasWindows: (pid) => isOnDesktop(commandOf(pid)) }
+  return {
+    commandOf,
+    hasWindows: (pid) => isOnDesktop(commandOf(pid)),
+    isCommandOfOpenCode: (pid) => rows.get(pid)?.includes(` ${COMMAND_OF_OPENCODE}`) ?? false,
+  }
 }
 
 /** Whether it serves the user beyond the pane and the folder in which it was started. */

@@ -367,7 +367,7 @@ test('what runs in the terminal of an editor outlives the pane from which its wi
     20 1 20 -1 Ss ?? node
     21 20 21 21 Ss pts/5 bash
     22 6 20 -1 S pts/5 node`
-  const signs = { commandOf: () => '', hasWindows: (pid: number) => pid === 6 }
+  const signs = { commandOf: () => '', hasWindows: (pid: number) => pid === 6, isCommandOfOpenCode: () => false }
   expect(lastingPrograms(signs, [8, 10, 21, 22], parseProcesses(table)).sort()).toEqual([7, 8, 9])
 })
 
@@ -413,15 +413,13 @@ test('what the agent of OpenCode 2 has left running is a job of its pane, unlike
     11 9 11 -1 Ss ?? python3
     12 11 11 -1 S ?? java
     13 12 11 -1 S ?? worker`
-  const processes = parseProcesses(table).map((row) => ({
-    ...row,
-    environment: row.pid > 10 ? ['M=x', 'OPENCODE_SESSION_ID=ses_1'] : ['M=x'],
-  }))
-  const commandLines: Record<string, string> = {
+  const processes = parseProcesses(table).map((row) => ({ ...row, environment: ['M=x'] }))
+  const files: Record<string, string> = {
     '/proc/9/cmdline': 'opencode.exe serve --stdio --port 0',
     '/proc/12/cmdline': 'java GradleDaemon 8.5',
+    ...Object.fromEntries([11, 12, 13].map((pid) => [`/proc/${pid}/environ`, 'M=x OPENCODE_SESSION_ID=ses_1'])),
   }
-  const readTextSync = (path: string) => commandLines[path]?.replaceAll(' ', '\0') ?? null
+  const readTextSync = (path: string) => files[path]?.replaceAll(' ', '\0') ?? null
   const jobs = backgroundJobs({ ...defaultDeps, readTextSync }, ['M=x'], processes)
   expect(jobs.map(({ name }) => name)).toEqual(['python3'])
 })
@@ -442,23 +440,30 @@ test('of all that runs in a folder, only what does something there by itself is 
     ['git', 'git fsmonitor--daemon run --detach'],
     ['java', 'java -cp gradle.jar org.gradle.launcher.daemon.bootstrap.GradleDaemon 8.5'],
     ['dotnet', 'dotnet MSBuild.dll /nodemode:1 /nodeReuse:true'],
+    ['opencode.exe', 'opencode.exe serve --stdio --port 0'],
   ]
   const table = commands.map(([name], at) => `${at + 100} 1 ${at + 100} -1 Ss ?? ${name}`)
   // What a language server has started ends with it, unlike what the user runs in a terminal of the editor.
   const others = ['200 106 106 -1 S ?? cargo', '201 105 201 201 Ss+ pts/3 node', '300 1 300 -1 S ?? python3']
-  const processes = parseProcesses([...table, ...others].join('\n'))
-  const signs = { commandOf: (pid: number) => commands[pid - 100]?.[1] ?? '', hasWindows: (pid: number) => pid === 104 }
+  const ofOpenCode = ['202 114 202 -1 Ss ?? mcp-server', '203 114 203 -1 Ss ?? train']
+  const processes = parseProcesses([...table, ...others, ...ofOpenCode].join('\n'))
+  const signs = {
+    commandOf: (pid: number) => commands[pid - 100]?.[1] ?? '',
+    hasWindows: (pid: number) => pid === 104,
+    isCommandOfOpenCode: (pid: number) => pid === 203,
+  }
   const there = processes.map(({ pid }) => pid).filter((pid) => pid !== 300)
-  expect(atWork(signs, there, processes).map(({ name }) => name)).toEqual(['python3', 'vim', 'node'])
+  expect(atWork(signs, there, processes).map(({ name }) => name)).toEqual(['python3', 'vim', 'node', 'train'])
 })
 
 test('what works in a folder is found on macOS too', async () => {
-  const answers: Record<string, string> = {
-    lsof: 'p7\nfcwd\nn/work/copy/data\np8\nfcwd\nn/work/copy-2\np9\nfcwd\nn/\n',
-    ps: '7 1 7 -1 Ss ?? /usr/bin/python3\n8 1 8 -1 Ss ?? vim\n',
+  const run = async (file: string, args: readonly string[]) => {
+    if (file === 'lsof')
+      return 'p7\nfcwd\nn/work/copy/data\np8\nfcwd\nn/work/copy-2\np9\nfcwd\nn/\np10\nfcwd\nn/work/copy\n'
+    if (args.includes('-E')) return '7 python3 train.py OPENCODE_SESSION_ID=ses_1\n10 opencode serve --stdio HOME=/me\n'
+    return '7 10 7 -1 Ss ?? /usr/bin/python3\n8 1 8 -1 Ss ?? vim\n10 1 10 -1 Ss ?? opencode\n'
   }
-  const mac = createMacPlatform({ run: async (file) => answers[file] ?? '' })
-  expect(await mac.programsIn?.('/work/copy')).toMatchObject([{ pid: 7, name: 'python3' }])
+  expect(await createMacPlatform({ run }).programsIn?.('/work/copy')).toMatchObject([{ pid: 7, name: 'python3' }])
 })
 
 test.each<[what: string, row: string, computedMs?: number, withNew?: boolean]>([
@@ -483,7 +488,7 @@ test('an application that was started in an editor or tmux still ends what its o
     ${process.pid} 7 ${process.pid} -1 Ss ?? node
     20 ${process.pid} 20 -1 Ss ?? node
     21 20 21 21 Ss pts/5 bash`
-  const signs = { commandOf: () => '', hasWindows: (pid: number) => pid === 6 }
+  const signs = { commandOf: () => '', hasWindows: (pid: number) => pid === 6, isCommandOfOpenCode: () => false }
   expect(lastingPrograms(signs, [6, 7, 21], parseProcesses(table))).not.toContain(21)
 })
 

@@ -1,6 +1,5 @@
-import { KEPT_READY } from './background-jobs.ts'
+import { KEPT_READY, startedForItself } from './background-jobs.ts'
 import { type ProgramSigns, servesBeyond } from './lasting-programs.ts'
-import { descendants } from './process-tree.ts'
 import { isShell } from './processes.ts'
 import type { RunningProcess } from './types.ts'
 
@@ -29,7 +28,8 @@ export function atWork(
     [KEPT_READY, HELPER].some((kind) => kind.test(`${name} ${signs.commandOf(pid)}`))
   // What runs in a terminal of an editor is the user's.
   const startedBy = ({ pid, terminal }: RunningProcess) =>
-    descendants(
+    startedForItself(
+      signs,
       pid,
       processes.filter((each) => !each.terminal || each.terminal === terminal),
     )

@@ -103,6 +103,8 @@ test('what its agent leaves running in the background is told as a job, and noth
   await panes.submit('открой sleep 600; ответь 43')
   await panes.until(() => panes.completions().includes('43'))
   expect(await jobs()).toEqual(['sleep'])
+  // A copy in which it works stays as it is.
+  expect((await platform.programsIn?.(panes.project))?.map(({ name }) => name)).toContain('sleep')
 })
 
 test("takes the pane's model, and goes on with the conversation after a restart", async () => {
