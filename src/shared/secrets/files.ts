@@ -1,3 +1,4 @@
+import { isMadeForGit } from './made-for-git.ts'
 import { ACCESS_TOKEN, SECRET_PATTERNS } from './patterns.ts'
 import { WALLET_KEY } from './wallets.ts'
 
@@ -139,6 +140,7 @@ export function passwordsIn(path: string, text: string): string[] {
 export function isHarmless(path: string, text: string): boolean {
   if (mayBeSession(path) && !hasSecretName(path)) return !SAVED_SESSION.test(text)
   if (isForLogin(path)) return passwordsIn(path, text).length === 0
+  if (isMadeForGit(text)) return true
   const name = tellingName(path)
   if (name === '.npmrc') return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   if (isOneOf(name, SECRETS_OR_PROGRAMS)) return text.startsWith('#!')

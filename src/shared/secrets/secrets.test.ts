@@ -511,6 +511,108 @@ test.each([
   expect(profiles.map((text) => isHarmless('dbt/profiles.yml', text))).toEqual([false, true])
 })
 
+const ENC = (data: string) => `ENC[AES256_GCM,data:${data}=,iv:Zm9v+/8=,tag:YmFy/w==,type:str]`
+const SOPS = `sops:\n    age:\n        - recipient: age1q2w3e\n          enc: |\n            YWdl==\n    mac: ${ENC('bWFj')}\n    version: 3.9.0`
+const manifest = (kind: string, rest: string) =>
+  `apiVersion: v1\nkind: ${kind}\nmetadata:\n  name: shop-db2\n  labels:\n    app: shop\n${rest}\n`
+const SEALED = `AgB${'x7K/'.repeat(170)}==`
+
+test.each([
+  [
+    'a chart',
+    'charts/shop/templates/secret.yaml',
+    `{{- if .Values.db.enabled }}\n${manifest('Secret', 'type: Opaque\nstringData:\n  # From the values\n  user: {{ .Values.db.user | quote }}')}`,
+    [
+      '  password: {{ required "Set db.password" .Values.db.password | b64enc }}\n{{- end }}',
+      '  {{- $old := lookup "v1" "Secret" .Release.Namespace "shop" }}\n  password: {{ index $old.data "password" }}\n{{- end }}',
+      '  {{- range $name, $value := .Values.more }}\n  {{ $name }}: "{{ $value }}"\n  {{- end }}\n{{- end }}',
+      `  password: \${DB_PASSWORD}\n---\n${manifest('Secret', 'data: {}')}`,
+    ],
+    [
+      '  password: Zima2024',
+      '  type: Zima2024',
+      '  password: ""',
+      '  password: {{ .Values.db.password | default "zimazima" }}',
+      '  password: {{ .Values.db.password | default 20242024 }}',
+      '  password: {{ .Values.db.password }} # Zima2024',
+      '  # password: Zima2024',
+      '  config.yaml: |\n    db:\n      password: Zima2024',
+      `---\n${manifest('Secret', 'data: {password: WmltYTIwMjQ=}')}`,
+      `---\n${manifest('ConfigMap', 'data:\n  password: Zima2024')}`,
+    ],
+  ],
+  [
+    'a sealed secret',
+    'k8s/sealed-secret.yaml',
+    manifest('SealedSecret', `spec:\n  encryptedData:\n    user: ${SEALED}`),
+    [`    password: ${SEALED}\n  template:\n    metadata:\n      name: shop-db2\n    type: Opaque`],
+    [
+      '    password: Zima2024',
+      '  template:\n    data:\n      password: Zima2024',
+      `  template:\n    metadata:\n      annotations:\n        kubectl.kubernetes.io/last-applied-configuration: |\n          {"data":{"password":"WmltYTIwMjQ="}}`,
+      '  template:\n    type: Opaque # Zima2024',
+      `---\n${manifest('Secret', 'data:\n  password: WmltYTIwMjQ=')}`,
+    ],
+  ],
+  [
+    'the name of a secret that is kept elsewhere',
+    'k8s/external-secret.yml',
+    manifest(
+      'ExternalSecret',
+      'spec:\n  refreshInterval: 1h\n  secretStoreRef:\n    name: vault\n  target:\n    name: shop-db',
+    ),
+    [
+      '  data:\n    - secretKey: password\n      remoteRef:\n        key: prod/db1\n        property: password',
+      '    template:\n      data:\n        password: "{{ .password }}"\n  dataFrom:\n  - extract:\n      key: prod/db1',
+    ],
+    [
+      '    template:\n      data:\n        password: Zima2024',
+      `---\n${manifest('SecretStore', 'spec:\n  provider:\n    fake:\n      data:\n        - key: db\n          value: Zima2024')}`,
+    ],
+  ],
+  [
+    'a file of sops',
+    'helm/secrets.yaml',
+    `db:\n    user: ${ENC('c2hvcA=')}\n    hosts:\n        - ${ENC('ZGIx')}\n`,
+    [`    #${ENC('b2xk')}\n    password: ${ENC('Wmlt')}\n${SOPS}`],
+    [`    password: Zima2024\n${SOPS}`, `    # password: Zima2024\n${SOPS}`, `metadata:\n    token: Zima2024\n${SOPS}`],
+  ],
+  [
+    'a file of sops in JSON',
+    'config/secrets.json',
+    `{\n\t"db": {\n\t\t"user": "${ENC('c2hvcA=')}",\n`,
+    [`\t\t"password": "${ENC('Wmlt')}"\n\t},\n\t"sops": {\n\t\t"kms": null,\n\t\t"version": "3.9.0"\n\t}\n}`],
+    ['\t\t"password": "Zima2024"\n\t},\n\t"sops": {\n\t\t"version": "3.9.0"\n\t}\n}'],
+  ],
+  [
+    'a secret of Kubernetes that sops has encrypted',
+    'clusters/prod/secret.yaml',
+    manifest('Secret', `stringData:\n    user: ${ENC('c2hvcA=')}`),
+    [`    password: ${ENC('Wmlt')}\n${SOPS}`],
+    [`    password: Zima2024\n${SOPS}`],
+  ],
+  [
+    'a file of Ansible Vault',
+    'group_vars/all/secrets.yml',
+    '$ANSIBLE_VAULT;1.2;AES256;prod\n6264326338\n3766',
+    ['\n', '\r\n3839\r\n'],
+    ['\npassword: Zima2024'],
+  ],
+])('%s is made for git, but none with a single value that lies open', (_, path, beginning, closed, open) => {
+  const areHarmless = (ends: string[]) => ends.filter((end) => isHarmless(path, `${beginning}${end}`))
+  expect(isSecretFile(path)).toBe(true)
+  expect(areHarmless(closed)).toEqual(closed)
+  expect(areHarmless(open)).toEqual([])
+  expect(closed.flatMap((end) => findKeys(`${beginning}${end}`, path))).toEqual([])
+})
+
+test.each(['', '# Passwords\n', 'password: "{{ vault_password }}"\n', 'password:\n'])(
+  'a file of secrets that is still to be filled in stays out of git: %j',
+  (text) => {
+    expect(isHarmless('secrets.yaml', text)).toBe(false)
+  },
+)
+
 const GOOGLE = `AIza${x(35)}`
 
 test.each([
