@@ -3,14 +3,20 @@ import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations, PaneLink } from '#main/programs/conversations'
 import type { Handoffs } from '#main/programs/handoffs'
-import { awaitsReset, blockingDialog, type Harness, limitNoticeOf, marksOf, sendsLine } from '#main/programs/harness'
+import {
+  awaitsReset,
+  blockingDialog,
+  computingInPane,
+  type Harness,
+  limitNoticeOf,
+  sendsLine,
+} from '#main/programs/harness'
 import type { Limits, ServedUse } from '#main/programs/limits'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { servedClaudeModel, sessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
-import { markedComputing } from '#shared/platform'
 import { HARNESS_CAPS, programCan } from '#shared/programs/harness'
 import type { LimitCandidateSpec, LimitFallbackOffer, LimitNotice } from '#shared/programs/limits'
 import { builtinAccountId } from '#shared/programs/network'
@@ -200,11 +206,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     },
     handoff: (paneId, candidate, limit) => handoff(paneId, { ...candidate, accountId: namedAccount(candidate) }, limit),
     hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
-    async computing(paneId) {
-      // The agent may have gone to another folder for it. Where nobody can tell, the conversation moves.
-      const programs = await markedComputing('/', marksOf(paneId)).catch(() => [])
-      return programs[0]?.name
-    },
+    computing: computingInPane,
     arm({ paneId, conversationId, provider, sessionId }, limit, byUser) {
       if (!programCan(provider, 'limits')) return
       const [accountId, model] = [serving(paneId)?.accountId, modelAt(limit, paneId)]

@@ -283,6 +283,7 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
     expect([await idle(), alive()]).toEqual([[], true])
     const told = async () => expect(await sleeping.requests['pty:job'](PANE)).toBe('sleep')
     await vi.waitFor(told, { timeout: 10_000 })
+    expect(await sleeping.requests['pty:job'](PANE, true)).toBe('')
     expect(await sleeping.running(() => true)).toEqual([[PANE, 'sleep']])
     expect(await sleeping.running((paneId) => paneId !== PANE)).toEqual([])
   })

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
-import { type Harness, isViewer, marksOf, startedElsewhere } from '#main/programs/harness'
+import { computingInPane, type Harness, isViewer, marksOf, startedElsewhere } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
@@ -313,7 +313,10 @@ export function createSleep(deps: SleepDeps) {
   const subsystem = {
     requests: {
       'pane:isAsleep': (paneId) => sleeper.isAsleep(paneId) && !has(paneId),
-      'pty:job': (paneId) => (paneId ? programIn(paneId) : ''),
+      'pty:job'(paneId, computing = false) {
+        const look = computing ? computingInPane : programIn
+        return paneId ? look(paneId) : ''
+      },
     },
     start: [{ name: 'sleep', after: ['window'], run: () => setInterval(tick, PASS_MS).unref() }],
   } satisfies Subsystem

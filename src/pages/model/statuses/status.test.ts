@@ -9,6 +9,7 @@ import { pane, workspace } from '#pages/model/workspaces/testing'
 import { type AgentStatusEvent, START_QUESTION } from '#shared/programs/harness'
 import { cleanAnswer } from './activity.ts'
 import { initAgentStatuses, useAgentStatusStore } from './store.ts'
+import { mayRestart } from './terminal-program.ts'
 import { confirmArchive, workspaceStatus, workspaceStatusCounts, workspaceTitle } from './workspace-status.ts'
 
 const store = () => useAgentStatusStore.getState()
@@ -101,4 +102,20 @@ test.each<[string, AgentStatusEvent['status'] | undefined, string | undefined, R
     await press('Отмена')
   }
   expect(await answer).toBe(!question)
+})
+
+test.each<[string, AgentStatusEvent['status'], string, string | undefined]>([
+  ['the training that its agent watches over', 'working', 'python', 'python'],
+  ['the short command of an agent at work', 'working', '', undefined],
+  ['the server that a resting agent has left', 'idle', '', 'node'],
+])('a restart that would end %s', async (_, status, computes, named) => {
+  fakeBridge({ ptyJob: async (_, computing) => (computing ? computes : 'node') })
+  useStore.setState({ workspaces: [workspace('w', [pane('a', { agent: 'claude' })])] })
+  store().apply(event(status, 1))
+  const answer = mayRestart('a')
+  if (named) {
+    expect((await screen.findByRole('alertdialog')).textContent).toContain(`«a» ещё выполняется ${named}.`)
+    await press('Отмена')
+  }
+  expect(await answer).toBe(!named)
 })

@@ -10,14 +10,19 @@ const LOOK_MS = 5000
 
 /**
  * The name of the program that would end with a terminal; '' for none, undefined when that can't be told. The pane's own agent
- * is none: its status tells more. Nor is tmux, whose session goes on.
+ * is none: its status tells more. Nor is tmux, whose session goes on. `computing`: only what computes.
  */
-export const programInTerminal = async ({ id, agent }: Pane): Promise<string | undefined> =>
-  isTerminalKind(agent) ? withDeadline(yelto.ptyJob(id), LOOK_MS, () => undefined).catch(() => undefined) : ''
+export const programInTerminal = async ({ id, agent }: Pane, computing = false): Promise<string | undefined> =>
+  isTerminalKind(agent)
+    ? withDeadline(yelto.ptyJob(id, computing), LOOK_MS, () => undefined).catch(() => undefined)
+    : ''
 
-/** What would end with these panes besides their agents, or might, by lines; empty when nothing would. */
-export async function runningIn(panes: readonly Pane[]): Promise<string> {
-  const programs = await Promise.all(panes.map(programInTerminal))
+/**
+ * What would end with these panes besides their agents, or might, by lines; empty when nothing would. Of panes `inTurn` only what
+ * computes counts.
+ */
+export async function runningIn(panes: readonly Pane[], inTurn?: (pane: Pane) => boolean): Promise<string> {
+  const programs = await Promise.all(panes.map((pane) => programInTerminal(pane, inTurn?.(pane))))
   const running = panes.flatMap(({ title }, at) =>
     programs[at] ? `В панели «${title}» ещё выполняется ${programs[at]}.` : [],
   )
@@ -28,15 +33,14 @@ export async function runningIn(panes: readonly Pane[]): Promise<string> {
 }
 
 /**
- * Asks before a restart of these panes that would end more than their agents, such as a site or a training. An agent at work
- * runs commands itself: of that turn the caller tells.
+ * Asks before a restart of these panes that would end more than their agents, such as a site or a training. Of an agent's turn
+ * and its short commands the caller tells, but not of a training that the agent watches over.
  */
 export async function mayRestart(...paneIds: readonly string[]): Promise<boolean> {
   const { workspaces } = useStore.getState()
   const { statuses } = useAgentStatusStore.getState()
-  const resting = paneIds.filter((id) => statuses[id]?.status !== 'working')
-  const panes = resting.flatMap((id) => findPane(workspaces, id)?.pane ?? [])
-  const running = await runningIn(panes)
+  const panes = paneIds.flatMap((id) => findPane(workspaces, id)?.pane ?? [])
+  const running = await runningIn(panes, ({ id }) => statuses[id]?.status === 'working')
   const text = `${running} Перезапустить? Всё, что там идёт, прервётся.`
   return !running || askUser({ text, confirm: 'Перезапустить', danger: true })
 }

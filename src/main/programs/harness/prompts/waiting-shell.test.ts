@@ -9,6 +9,7 @@ import { instancePath } from '#main/base/platform'
 import { platform, type RunningProcess } from '#shared/platform'
 import { setPaneHarness } from '../pane-harness.ts'
 import {
+  computingInPane,
   firstProcessNote,
   folderInPane,
   holdsPane,
@@ -115,6 +116,20 @@ test.runIf(process.platform === 'linux')('what a shell runs behind its prompt is
   program?.write('sleep 100 & cat\r')
   await vi.waitFor(async () => expect(await programInShell(pane)).toBe('cat'), { timeout: 10_000 })
   expect(await jobs()).toEqual(['sleep'])
+})
+
+test('an agent that computes is told from the training that it has started', async () => {
+  const everything = vi.spyOn(platform as Required<typeof platform>, 'computingIn').mockImplementation(async () => {
+    const rows = (await platform.runningProcesses?.()) ?? []
+    return rows.filter(({ name }) => /^(?:cat|sleep)$/.test(name)).map((row) => ({ ...row, computedMs: 60_000 }))
+  })
+  onTestFinished(() => everything.mockRestore())
+  await run('/bin/sh', ['-c', 'echo re"ady"; exec cat'])
+  expect(await computingInPane(pane)).toBe('')
+  const marks = Object.fromEntries(marksOf(pane).map((mark) => mark.split('=')))
+  const training = startProgram('sleep', ['100'], { detached: true, env: { ...process.env, ...marks } })
+  onTestFinished(() => void training.kill())
+  await vi.waitFor(async () => expect(await computingInPane(pane)).toBe('sleep'), { timeout: 10_000 })
 })
 
 test('the pane’s own agent is no program of the user’s', async () => {

@@ -7,6 +7,7 @@ import {
   descendants,
   firstProcessFile,
   isShell,
+  markedComputing,
   type ProcessRow,
   platform,
   type RunningProcess,
@@ -138,6 +139,16 @@ export async function holdsPane(pid: number, paneId: string): Promise<boolean> {
   const rows = await lookAtProcesses()
   const process = rows.find((row) => row.pid === pid)
   return process?.group === process?.foreground && !!process?.terminal && isInOwnTerminal(rows, process, paneId)
+}
+
+/**
+ * The name of what the pane's agent has left computing, such as a training, in whichever folder; '' for nothing, and where nobody
+ * can tell. The agent itself may compute too: it has the pane's terminal, and its commands don't.
+ */
+export async function computingInPane(paneId: string): Promise<string> {
+  const programs = await markedComputing('/', marksOf(paneId)).catch(() => [])
+  const areAgent = await Promise.all(programs.map(({ pid }) => holdsPane(pid, paneId)))
+  return programs.find((_, at) => !areAgent[at])?.name ?? ''
 }
 
 /** Where the program works that has the pane's terminal, such as its shell after `cd`; '' where that can't be told. */
