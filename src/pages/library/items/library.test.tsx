@@ -9,6 +9,7 @@ import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type {
   CatalogItem,
+  ImportApplyResult,
   ImportView,
   InstallResult,
   ItemAttachment,
@@ -68,7 +69,9 @@ const bridge = {
   skillsSetReach: vi.fn(async (): Promise<ReachReply> => ({ ok: false, error: 'Отказ' })),
   libraryImportParse: vi.fn(async (text: string) => ({ items: [server(text)], notes: [] })),
   libraryImportScan: vi.fn(async () => ({ items: [server('found')], checked: [{ app: 'Cursor', found: 1 }] })),
-  libraryImportApply: vi.fn(async () => [{ target: 'claude' as const, ok: true, message: 'Добавлен в Claude Code' }]),
+  libraryImportApply: vi.fn(
+    async (): Promise<ImportApplyResult[]> => [{ target: 'claude', ok: true, message: 'Добавлен в Claude Code' }],
+  ),
 }
 
 const server = (name: string): ImportView => ({
@@ -413,6 +416,18 @@ test('what was added belongs to the list that was shown, and nothing is added wh
   } finally {
     vi.useRealTimers()
   }
+})
+
+test.each([
+  ['was added to Codex, whose open terminals need a restart for it', true, 1],
+  ['could not be added to Codex, and so needs no restart', false, 0],
+])('a server %s', async (_, ok, notes) => {
+  bridge.libraryImportApply.mockResolvedValueOnce([{ target: 'codex', ok, message: 'Ответ' }])
+  await renderPage(<ImportDialog close={() => {}} onSearch={() => {}} />)
+  await press(/^Найти у меня/)
+  await press('Добавить')
+  expect(screen.queryByText('Ответ')).not.toBeNull()
+  expect(screen.queryAllByText(/терминалы с Codex увидят сервер после перезапуска/)).toHaveLength(notes)
 })
 
 test('what is installed and can not be read is not told as nothing', async () => {

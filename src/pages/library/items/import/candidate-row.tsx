@@ -83,6 +83,9 @@ function ServerRow({ view, candidate, targets, disabled, onAdded }: ServerRowPro
             {message}
           </span>
         ))}
+        {results.some(({ target, ok }) => ok && target === 'codex') && (
+          <small>Открытые терминалы с Codex увидят сервер после перезапуска.</small>
+        )}
       </div>
     </Row>
   )
