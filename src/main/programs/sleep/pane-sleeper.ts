@@ -27,7 +27,10 @@ export interface PaneFacts {
   stillMs: number
   /** A new program goes on with its conversation, or there is none yet. */
   resumable: boolean
-  /** hooks report from it, so that a missing status means that no turn has begun */
+  /**
+   * Hooks report from it, so that a missing status means that no turn has begun. Without them nobody knows which conversation
+   * of Claude Code's a new program should go on with.
+   */
   hooked: boolean
   /** Whether a process was there before the pane's agent got its first prompt. */
   before?: WasThere
@@ -70,7 +73,7 @@ const UNNAMED: Readonly<Record<string, RegExp>> = {
 }
 
 const rests = ({ agent, status, busy, brokenOff, hooked, behind, resumable }: PaneFacts): boolean =>
-  (agent === 'claude' || (Object.hasOwn(UNNAMED, agent) && behind && resumable)) &&
+  (agent === 'claude' ? hooked : Object.hasOwn(UNNAMED, agent) && behind && resumable) &&
   !busy &&
   !brokenOff &&
   (status === 'idle' || (status === undefined && hooked))

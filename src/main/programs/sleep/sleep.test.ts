@@ -91,7 +91,7 @@ async function submit(text: string) {
 }
 
 /** The agent's own processes name the pane; `job` is what it runs besides. */
-const start = (job = '', agent = 'claude') =>
+function start(job = '', agent = 'claude') {
   terminals.requests['pty:spawn']({
     paneId: PANE,
     workspaceId: 'w1',
@@ -101,6 +101,11 @@ const start = (job = '', agent = 'claude') =>
     cols: 80,
     rows: 24,
   })
+  if (agent === 'claude') hook({ paneId: PANE, event: 'SessionStart', transcriptPath: '' })
+}
+
+/** What an agent runs before anybody writes to it are its tool servers. */
+const write = () => terminals.requests['pty:input']({ paneId: PANE, data: 'x', binary: false })
 
 beforeAll(() => {
   const now = performance.now.bind(performance)
@@ -240,7 +245,6 @@ test.each([
     writeFileSync(join(folder, file), JSON.stringify({ remoteControlAtStartup: choice }))
     onTestFinished(() => rmSync(join(folder, file)))
   }
-  // No hook reports: the agent may have outlived the application, and ended its turn before that was back.
   start(`echo '${footer}';`)
   await shows(footer)
   expect(await idle()).toEqual(sleeps ? [PANE] : [])
@@ -249,6 +253,7 @@ test.each([
 test('an agent with a job in the background stays awake', async () => {
   start(`sh -c 'echo job; sleep 100' &`)
   await shows('job')
+  write()
   expect(await idle()).toEqual([])
   expect(alive()).toBe(true)
 })
@@ -268,7 +273,6 @@ test('an agent stays awake with a job that has got the number of a process from 
 test('the tool servers of an agent that nobody has used let it sleep', async () => {
   start(`sh -c 'echo server; sleep 100' &`)
   await shows('server')
-  hook({ paneId: PANE, event: 'SessionStart', transcriptPath: '' })
   expect(await idle()).toEqual([PANE])
 })
 
@@ -280,6 +284,7 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
 
   test('a job keeps it awake, and is told', async () => {
     await startAway('sleep 100; true')
+    write()
     expect([await idle(), alive()]).toEqual([[], true])
     const told = async () => expect(await sleeping.requests['pty:job'](PANE)).toBe('sleep')
     await vi.waitFor(told, { timeout: 10_000 })
@@ -429,6 +434,7 @@ test('the window that shows a line that was begun restarts the program itself', 
 test('where the program runs a job besides, the change of an account offers its restart, and again after a turn', async () => {
   start(`sh -c 'echo job; sleep 100' &`)
   await shows('job')
+  write()
   attentionPush.mockClear()
   behind = [PANE]
   for (let turn = 0; turn < 2; turn++) report({ paneId: PANE, status })
@@ -459,6 +465,7 @@ test.each([
 ])('whether a turn that lost its connection goes on in a new program: $name', async (now) => {
   start(now.job)
   await shows(now.job ? 'job' : 'hello')
+  write()
   status = 'working'
   draft = now.begun
   isBrokenOff = now.brokenOff ?? true
@@ -501,6 +508,7 @@ test.each([
   { name: 'idle', facts: {}, due: true },
   { name: 'new, with hooks', facts: { status: undefined }, due: true },
   { name: 'new, without hooks', facts: { status: undefined, hooked: false }, due: false },
+  { name: 'idle by its screen, without hooks', facts: { hooked: false }, due: false },
   { name: 'at work', facts: { status: 'working' as const }, due: false },
   { name: 'waiting for something of its own', facts: { busy: true }, due: false },
   { name: 'Codex', facts: { agent: 'codex' }, due: false },
