@@ -1,59 +1,49 @@
 // Files about secrets that are written to be committed: encrypted ones, and those of Kubernetes that only name a secret or leave
-// a place for it. One value that lies open, or may, and the file is none of them.
+// a place for it. A line of any other form than those below may hold a password, and the file stays out of git.
 
 const VAULT = /^\$ANSIBLE_VAULT;[\w.;-]+\s[\da-f\s]+$/
-const SOPS = 'ENC[AES256_GCM,'
-const MANIFEST =
-  /^kind: ["']?(?:Secret|SecretProviderClass|(?:Cluster)?(?:SealedSecret|ExternalSecret|SecretStore))["']?[ \t]*$/m
+const SOPS = /^sops:\s*$/m
+const MANIFEST = /^kind: (?:Secret|SealedSecret|(?:Cluster)?(?:ExternalSecret|SecretStore))\s*$/m
 
+/** By sops, or for the key of a cluster. */
+const ENCRYPTED = String.raw`ENC\[AES256_GCM,[\w:,+/=]+\]|A[gQ][A-D][\w+/]{300,}={0,2}`
 /**
- * Encrypted by sops, or filled in elsewhere. What a template has in quotes or as a long number may be the password
- * itself: `default "…"`. Only behind some words it is a name or a message.
+ * Text in quotes and a long number in a template may be the password itself, as in `default "…"`. Only behind these words it is
+ * a name or a message.
  */
-const CLOSED = new RegExp(
-  `^(["']?)(?:${[
-    /#?ENC\[AES256_GCM,[\w:,+/=]+\]/,
-    /\$\{\w+\}/,
-    /\{\{(?!-? ?\/\*)(?:(?!\d{4})[^"'`{}]|""|(?<=\b(?:include|required|(?:index|eq|ne) [\w.$]{1,99}|lookup[^|(){}]{0,99}) )"[^"]+")*\}\}/,
-  ]
-    .map(({ source }) => source)
-    .join('|')})\\1$`,
+const QUOTED = String.raw`"v1" "Secret"|(?:include|required|Namespace|index [\w.$]+) "[^"]+"`
+const TEMPLATE = String.raw`\{\{(?:${QUOTED}|(?!\d{4})[^"'\x60{}*])*\}\}`
+
+const KEY = String.raw`(?:["']?[\w./-]+["']?|${TEMPLATE}):`
+const CLOSED = new RegExp(String.raw`^#?(?:- )?(?:${KEY} )?(["']?)(?:${ENCRYPTED}|\$\{\w+\}|${TEMPLATE})\1$`)
+/** Of words alone: another one may have a password that was in use before. */
+const COMMENT = /^(?:#(?: [^:=\d]*)?)?$/
+const HEADING = new RegExp(`^(?:- )*${KEY}$`)
+const NAME = String.raw`["']?(?:[\w.,:/-]|${TEMPLATE})+["']?`
+/** What a secret is called, where it is kept, and what is made of it. Other keys may have a value, as below `template: data:`. */
+const REFERENCE = new RegExp(
+  `^(?:- )*(?:${[
+    'name|namespace|kind|type|immutable|creationTimestamp|app|component|env|chart|release|heritage',
+    'secretKey|key|property|version|service|region|role|server|path|mountPath|projectID',
+    String.raw`\w+(?:Policy|Strategy|Interval|Version)|["']?[\w.-]+/[\w.-]+["']?`,
+  ].join('|')}): ${NAME}$`,
 )
-/** For the key of a cluster. */
-const SEALED = /^A[gQ][\w+/]{300,}={0,2}$/
-/** Of words alone: others may have a password that was in use before. */
-const COMMENT = /^(?:#|\{\{-? ?\/\*)[^:=\d]*$/
-/** Here a text of several lines begins, or a part of JSON begins or ends. */
-const BRACKET = /^(?:[|>][+-]?|[{}[\]]*)$/
-const KEY = /^(["']?)([\w./-]+|\{\{[^"'`{}]*\}\})\1:(?=\s|$)/
+const ABOUT_SECRET = /^(?:apiVersion|kind|type|immutable|metadata|spec)$/
 
-const ABOUT_SOPS = /^sops\//
-const ABOUT_SECRET = /^(?:apiVersion|kind|type|immutable|metadata|spec|sops)\//
-/** Also there: what a secret is put together from, the login to where it is kept, and what `kubectl apply` has noted down. */
-const VALUES =
-  /\/(?:(?:template\/data|stringData|literal|headers|value\w*|[^/]*last-applied-configuration)\/|(?:password|token)\/$)/
-/** A remark, or a template that sets a variable. */
-const REMARK = /#|\/\*|^\{\{/
-
-/** Of YAML, or of JSON with a line for each value. What is written in another way counts as open. */
 function isClosed(document: string): boolean {
-  const about = MANIFEST.test(document) ? ABOUT_SECRET : ABOUT_SOPS
-  const above: { indent: number; key: string }[] = []
+  const isManifest = MANIFEST.test(document)
+  /** The key without indent that the line belongs to. */
+  let part = ''
   return document.split('\n').every((line) => {
-    const item = line.trim().replace(/,$/, '')
-    const content = item.replace(/^(?:- )+/, '')
-    if (CLOSED.test(content) || COMMENT.test(content) || BRACKET.test(content)) return true
-    const indent = line.search(/\S/) + item.length - content.length
-    while (above.length > 0 && above.at(-1)!.indent >= indent) above.pop()
-    const [start, , key] = KEY.exec(content) ?? ['']
-    if (key) above.push({ indent, key })
-    const value = content.slice(start.length).trim()
-    const place = above.map(({ key }) => `${key}/`).join('')
-    if (CLOSED.test(value) || BRACKET.test(value)) return true
-    if (place.startsWith('spec/encryptedData/')) return SEALED.test(value)
-    return about.test(place) && !VALUES.test(place) && !REMARK.test(content)
+    const content = line.trim()
+    if (/^[^\s#{]/.test(line)) part = line.split(':')[0]!
+    if (CLOSED.test(content) || COMMENT.test(content)) return true
+    if (part === 'sops') return content === 'sops:' || /^\s[^#]*$/.test(line)
+    // What else such a manifest has are values, and one that is still missing will be filled in.
+    if (isManifest && !ABOUT_SECRET.test(part)) return content === `${part}:`
+    return HEADING.test(content) || (isManifest && REFERENCE.test(content))
   })
 }
 
 export const isMadeForGit = (text: string): boolean =>
-  VAULT.test(text) || ((MANIFEST.test(text) || text.includes(SOPS)) && text.split(/^---[ \t]*$/m).every(isClosed))
+  VAULT.test(text) || ((MANIFEST.test(text) || SOPS.test(text)) && text.split(/^---\s*$/m).every(isClosed))
