@@ -9,7 +9,7 @@ export {
   usePaneFinishedAt,
   usePaneStatus,
 } from './store.ts'
-export { mayRestart, programInTerminal, runningIn } from './terminal-program.ts'
+export { endedByRestart, mayRestart, programInTerminal, runningIn } from './terminal-program.ts'
 export {
   AGENT_STATUS_TITLES,
   confirmArchive,

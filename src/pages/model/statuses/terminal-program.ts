@@ -33,14 +33,19 @@ export async function runningIn(panes: readonly Pane[], inTurn?: (pane: Pane) =>
 }
 
 /**
- * Asks before a restart of these panes that would end more than their agents, such as a site or a training. Of an agent's turn
- * and its short commands the caller tells, but not of a training that the agent watches over.
+ * What a restart of these panes would end besides their agents, such as a site or a training. Of an agent's turn and its short
+ * commands the caller tells, but not of a training that the agent watches over.
  */
-export async function mayRestart(...paneIds: readonly string[]): Promise<boolean> {
+export function endedByRestart(...paneIds: readonly string[]): Promise<string> {
   const { workspaces } = useStore.getState()
   const { statuses } = useAgentStatusStore.getState()
   const panes = paneIds.flatMap((id) => findPane(workspaces, id)?.pane ?? [])
-  const running = await runningIn(panes, ({ id }) => statuses[id]?.status === 'working')
+  return runningIn(panes, ({ id }) => statuses[id]?.status === 'working')
+}
+
+/** Asks before that. */
+export async function mayRestart(...paneIds: readonly string[]): Promise<boolean> {
+  const running = await endedByRestart(...paneIds)
   const text = `${running} Перезапустить? Всё, что там идёт, прервётся.`
   return !running || askUser({ text, confirm: 'Перезапустить', danger: true })
 }

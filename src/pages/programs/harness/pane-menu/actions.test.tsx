@@ -155,6 +155,20 @@ test.each([
   expect(respawn).toHaveBeenCalledOnce()
 })
 
+test('one question tells of the turn and of the build that a restart would cut off', async () => {
+  fakeBridge({ ...bridge, ptyJob: async (_, computing) => (computing ? 'cargo' : '') })
+  const respawn = vi.fn()
+  respawners.set('p', respawn)
+  useAgentStatusStore.getState().apply({ paneId: 'p', status: 'working', event: '', ts: 1 })
+  onTestFinished(() => useAgentStatusStore.getState().clear('p'))
+  const restarted = restart(setting())
+  const { textContent } = await screen.findByRole('alertdialog')
+  expect(textContent).toMatch(/«Вход» ещё выполняется cargo\..*\s.*Агент в «Вход» сейчас работает\./)
+  await press('Перезапустить')
+  expect(await restarted).toBe('')
+  expect(respawn).toHaveBeenCalledOnce()
+})
+
 const itemsOf = (pane: Pane) => agentItems(useStore.getState().workspaces[0]!, pane)
 
 test('the entry of an agent tells what is set, and what still runs; a shell has none', () => {

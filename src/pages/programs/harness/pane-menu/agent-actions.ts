@@ -1,6 +1,6 @@
 import { askUser } from '#pages/kit/ui'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
-import { asksUser, isInTurn, mayRestart } from '#pages/model/statuses'
+import { asksUser, endedByRestart, isInTurn, mayRestart } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { restartPane } from '#pages/programs/terminal'
 import { serialQueue } from '#shared/base'
@@ -94,10 +94,11 @@ export function setAccount(
 /** Why the pane wasn't restarted; the empty text when it was, nothing when the user declined. */
 export async function restart({ pane }: AgentSetting): Promise<string | undefined> {
   if (isInTurn(pane.id)) {
+    const running = await endedByRestart(pane.id)
     const state = asksUser(pane.id) ? 'ждёт вас' : 'сейчас работает'
-    const text = `Агент в «${pane.title}» ${state}. Перезапустить терминал? Незаконченный ответ прервётся.`
+    const turn = `Агент в «${pane.title}» ${state}. Перезапустить терминал? Незаконченный ответ прервётся.`
+    const text = running ? `${running} Всё, что там идёт, прервётся.\n${turn}` : turn
     if (!(await askUser({ text, confirm: 'Перезапустить', danger: true }))) return
-  }
-  if (!(await mayRestart(pane.id))) return
+  } else if (!(await mayRestart(pane.id))) return
   return (await restartPane(pane.id, { byUser: true })) ? '' : ELSEWHERE
 }
