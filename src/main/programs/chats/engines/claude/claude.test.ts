@@ -346,6 +346,21 @@ test('a program that does not give up its rights during a turn must not get anot
   await expect(chat.engine.setOptions({ permissionMode: 'default' })).rejects.toThrow('прежними')
 })
 
+test("nor does it get the message that has waited for the end of the program's own turn", async () => {
+  const chat = standIns.open('claude', { permissionMode: 'acceptEdits' })
+  await chat.turn('держи npm run dev; фон спроси ls')
+  const { requestId } = await until(() => chat.all('permission.request')[0])
+  const sending = chat.send('ответь 42')
+  const pid = standIns.runs('claude')[0]?.pid ?? expect.fail()
+  process.kill(pid, 'SIGSTOP')
+  await expect(chat.engine.setOptions({ permissionMode: 'default' })).rejects.toThrow('прежними')
+  process.kill(pid, 'SIGCONT')
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  await sending
+  await chat.ended()
+  expect(standIns.runs('claude')).toHaveLength(2)
+})
+
 test.each([
   ['агент поиск', true],
   ['npm run dev', false],

@@ -52,6 +52,7 @@ const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
 const newRun = (costUsd = 0) => ({
   initSeen: false,
   outdated: false,
+  hasOldRights: false,
   staysAsking: false,
   askRules: undefined as string[] | undefined,
   ownModes: [] as string[],
@@ -74,10 +75,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let sessionId = config.sessionId || randomUUID()
   let claude: ClaudeProcess | undefined
   /**
-   * What holds for the running process only. `outdated`: it could not take the latest options. `staysAsking`: it was not
-   * started with all rights, and can't get them any more. `askRules`: of the user, by which it would ask even then.
-   * `ownModes`: those that we have set, and that it will report. `jobs`: commands and helpers that run in the background.
-   * `timers`: those that will begin a turn, as of a loop; a resumed session has only some of them again.
+   * What holds for the running process only. `outdated`: it could not take the latest options. `hasOldRights`: some that the
+   * user has taken back. `staysAsking`: it was not started with all rights, and can't get them any more. `askRules`: of the
+   * user, by which it would ask even then. `ownModes`: those that we have set, and that it will report. `jobs`: commands and
+   * helpers that run in the background. `timers`: those that will begin a turn, as of a loop; a resumed session has only some
+   * of them again.
    */
   let run = newRun()
   let starting: AbortController | undefined
@@ -294,7 +296,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     try {
       await ownTurn.over()
       signal.throwIfAborted()
-      if (run.outdated && !leavesWork()) living()?.kill('options', false)
+      if (run.hasOldRights || (run.outdated && !leavesWork())) living()?.kill('options', false)
       ready = living() ?? (await start(signal))
     } finally {
       starting = undefined
@@ -363,6 +365,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const keepsRights = isMode && permissionMode !== 'bypassPermissions'
     // A turn is not cut short for it: the restart then comes before the next one.
     if (turn || ownTurn.over()) {
+      run.hasOldRights ||= keepsRights
       if (keepsRights) throw new Error(OLD_RIGHTS)
       return
     }
