@@ -64,7 +64,9 @@ export function bringAgentAnswers({ agents: { registry }, threads }: AnswersDeps
       // Without any end his program is about to start.
       if (!last || cutOff.has(chat.id)) return
       const sent = await chats.send({ chatId: asker.id, text: answerOf(chat, last, ends) }, 'agent')
-      const next = sent.ok ? undefined : nextTry(refusals.get(asker.id)?.outages ?? 0, Date.now())
+      // A training that would end for the answer may last longer than any outage.
+      const outages = !sent.ok && (await chats.endsForNextTurn(asker.id)) ? 0 : (refusals.get(asker.id)?.outages ?? 0)
+      const next = sent.ok ? undefined : nextTry(outages, Date.now())
       refusals.delete(asker.id)
       if (next) {
         refusals.set(asker.id, next)

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { MAX_AGENT_CHATS } from '#main/programs/chats'
+import { platform } from '#shared/platform'
 import { INTERRUPTED } from '#shared/programs/chats'
 import { rpc, startTools } from './testing.ts'
 
@@ -192,6 +193,35 @@ test('an answer that the program of the one who waits could not take is brought 
     await vi.advanceTimersByTimeAsync(10_000)
     expect(ann.turns[1]?.text).toMatch(/Собрано/)
   }, 20_000)
+})
+
+test('an answer waits for a training that would end for it, however long that takes', async () => {
+  const team = startTeam()
+  const { manager, turns } = team
+  const [ann, bob] = await askBob(team)
+  Object.assign(ann, { hasBackgroundWork: async () => true })
+  const system = platform as Required<typeof platform>
+  const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+  const computingIn = vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])
+  vi.spyOn(system, 'hasEnvironment').mockResolvedValue(true)
+  const send = vi.spyOn(manager, 'send')
+  manager.outdatePrograms()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  })
+  const afterHours = (check: () => void) =>
+    vi.waitFor(async () => {
+      vi.setSystemTime(Date.now() + 3_600_000)
+      await vi.advanceTimersByTimeAsync(2000)
+      check()
+    }, 20_000)
+  bob.end({ text: 'Собрано' })
+  await afterHours(() => expect(send.mock.calls.length).toBeGreaterThan(12))
+  expect(ann.alive).toBe(true)
+  computingIn.mockResolvedValue([])
+  await afterHours(() => expect(turns().at(-1)).toMatch(/Собрано/))
 })
 
 test('a colleague answers when the helpers have reported that he has sent out', async () => {

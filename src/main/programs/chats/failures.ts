@@ -17,6 +17,14 @@ export class StartForbidden extends Error {
 
 export const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
 
+/** Of a message that would end what the agent has left computing, such as a training. */
+export const stillWorks = (job: string) =>
+  `Сообщение не отправлено: ${job} ещё работает. Отправьте его, когда работа закончится.`
+
+export const colleagueWaits = (job: string) =>
+  `Другой агент прислал сюда сообщение, и оно ждёт, пока работает ${job}: настройки изменились, программу агента нужно ` +
+  'запустить заново, и эта работа прервалась бы. Если её можно прервать, напишите агенту.'
+
 export const WORK_ENDED =
   'Программа агента завершена, а с ней и всё, что он оставил работать: серверы, помощники, таймеры. Если это ещё нужно, попросите его продолжить.'
 

@@ -29,10 +29,10 @@ import {
 } from './chat-rules.ts'
 import { Delivery } from './delivery.ts'
 import type { ChatManagerDeps } from './deps.ts'
-import type { KillReason } from './engine.ts'
+import type { ChatEngine, KillReason } from './engine.ts'
 import { EventPath } from './event-path.ts'
 import { attentionOf } from './event-rules.ts'
-import { TURN_UNDER_WAY, WORK_ENDED } from './failures.ts'
+import { colleagueWaits, stillWorks, TURN_UNDER_WAY, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
 import { LiveChats } from './live-chats.ts'
 import { isAtWork, isUsers, metaWith, safeChatId } from './meta.ts'
@@ -46,6 +46,8 @@ import { turnsText } from './turns-text.ts'
 const REMOVE_WAIT_MS = 5000
 /** Some programs have to be asked what they have running. The end of the application does not wait for one that is stuck. */
 const LOOK_MS = 500
+/** To look at all programs of the system may take seconds. */
+const LOOK_AT_ALL_MS = 5000
 
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 
@@ -60,6 +62,8 @@ export class ChatManager {
   private readonly switching = new Set<string>()
   /** A chat whose folder outlasts the process would be back at the next start. */
   private readonly removals = new Set<Promise<void>>()
+  /** Programs of which the user has read that a colleague's message waits for what they have left computing. */
+  private readonly holdUp = new WeakSet<ChatEngine>()
   private isDisposed = false
 
   constructor(private readonly deps: ChatManagerDeps) {
@@ -126,11 +130,16 @@ export class ChatManager {
     return withDeadline(this.live.leavesWork(chatId), LOOK_MS, () => false).catch(() => false)
   }
 
-  /** The name of what would end for the chat's next turn, such as a training, because another program has to take that. */
+  /** The name of what the chat's agent has left computing, such as a training. It ends with the chat's program. */
+  leftComputing(chatId: string): Promise<string | undefined> {
+    return withDeadline(this.live.leftComputing(chatId), LOOK_AT_ALL_MS, () => undefined).catch(() => undefined)
+  }
+
+  /** The same, when it would end for the chat's next turn, because another program has to take that. */
   async endsForNextTurn(chatId: string): Promise<string | undefined> {
     // Such a turn is refused.
     if (this.isBusy(chatId) || this.hasOwnTurn(chatId)) return undefined
-    return (await this.live.isBehind(chatId)) ? this.live.leftComputing(chatId) : undefined
+    return (await this.live.isBehind(chatId)) ? this.leftComputing(chatId) : undefined
   }
 
   /** The user's chats between turns with whose programs more would end, such as a site that the agent has started. */
@@ -227,6 +236,12 @@ export class ChatManager {
     const deliver = async () => {
       if (Object.keys(options).length > 0) await this.update(chatId, options)
       const endsProgram = isClearing || (await this.live.isBehind(chatId))
+      // The user is asked before he sends something. For the others nobody may be there to answer.
+      const job = endsProgram && source !== 'human' && (await this.leftComputing(chatId))
+      if (job) {
+        if (source === 'agent') this.tellOfColleague(chatId, job)
+        return refuse(stillWorks(job))
+      }
       if (this.isDisposed) return refuse('Приложение закрывается')
       if (endsProgram && this.hasOwnTurn(chatId)) return refuse(TURN_UNDER_WAY)
       if (isClearing) return this.clear(chatId, input.messageId)
@@ -374,6 +389,15 @@ export class ChatManager {
   private tellOfEndedWork(chatId: string) {
     const { status } = this.records.require(chatId)
     this.events.emitLocal(chatId, { type: 'status', status, detail: WORK_ENDED })
+  }
+
+  /** Once: the message is brought again and again. */
+  private tellOfColleague(chatId: string, job: string) {
+    const engine = this.live.engineOf(chatId)
+    if (!engine || this.holdUp.has(engine)) return
+    this.holdUp.add(engine)
+    const { status } = this.records.require(chatId)
+    this.events.emitLocal(chatId, { type: 'status', status, detail: colleagueWaits(job) })
   }
 
   private async forget(chatId: string, waitsForProgram: boolean) {

@@ -433,6 +433,29 @@ test.each<[string, (manager: Manager, engine: FakeEngine) => void]>([
   expect(second.alive).toBe(false)
 })
 
+test('what others than the user send ends no training, since nobody may be there to be asked', async () => {
+  const { manager, thread, say, events } = createTestManager()
+  const chatId = await thread()
+  const engine = await say(chatId)
+  engine.end()
+  leaveServer(engine)
+  const endTraining = startTraining()
+  manager.outdatePrograms()
+  for (const [text, source] of [
+    ['готово', 'agent'],
+    ['готово', 'agent'],
+    ['/clear', 'yelt'],
+  ] as const) {
+    const refusal = { ok: false, error: expect.stringContaining('python3 ещё работает') }
+    expect(await manager.send({ chatId, text }, source)).toEqual(refusal)
+    expect(engine.alive).toBe(true)
+  }
+  const told = events.filter((event) => event.type === 'status' && event.detail)
+  expect(told).toMatchObject([{ detail: expect.stringMatching(/Другой агент.*python3/) }])
+  endTraining()
+  expect(await manager.send({ chatId, text: 'готово' }, 'agent')).toMatchObject({ ok: true })
+})
+
 const ENDS_PROGRAM: [what: string, act: (manager: Manager, chatId: string) => Promise<unknown>][] = [
   ['clears the memory', (manager, chatId) => manager.send({ chatId, text: '/clear' })],
   ['chooses another program', (manager, chatId) => manager.update(chatId, { engine: 'codex' })],
