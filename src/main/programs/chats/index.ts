@@ -4,7 +4,7 @@ export { createChatEngine } from './engines/index.ts'
 
 export { type ChatAttention, UNANSWERED } from './event-rules.ts'
 
-export { BROKEN_OFF, StartForbidden } from './failures.ts'
+export { BROKEN_OFF, StartForbidden, stillWorks } from './failures.ts'
 export { ChatManager } from './manager.ts'
 export { isAtWork, safeChatId } from './meta.ts'
 export { asEffort, asModel, asPermissionMode, OPTION_NAMES } from './options.ts'

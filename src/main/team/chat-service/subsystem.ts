@@ -13,6 +13,7 @@ import {
   profileChatStorage,
   purgeOldTrash,
   SlashCommands,
+  stillWorks,
 } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
@@ -32,6 +33,7 @@ import {
   INTERRUPTED,
   type LoadedChat,
   type PermissionDecision,
+  parseSlash,
 } from '#shared/programs/chats'
 import { RESUME_TEXT } from '#shared/programs/harness'
 import { isTaskWorktree } from '#shared/project/git'
@@ -48,17 +50,11 @@ const RESUME_AFTER_MS = 6000
 const QUIT_GRACE_MS = 300
 const NOT_WRITTEN = 'Последние сообщения чатов не сохранены. Проверьте место на диске и права доступа.'
 const NO_ANSWER = 'Сообщение не отправлено: вы не ответили, доверяете ли папке проекта.'
-const endingQuestion = (job: string) => ({
-  title: 'Агент оставил работу в фоне',
-  message: `Прервать ${job}?`,
-  detail:
-    'С прошлого хода изменились вход, сеть или другие настройки, с которыми запускается агент. ' +
-    `Чтобы он получил ваше сообщение, его программу нужно запустить заново, а вместе с ней прервётся ${job}.`,
-  action: 'Прервать и отправить',
-  refusal: 'Не отправлять',
-})
-const stillWorks = (job: string) =>
-  `Сообщение не отправлено: ${job} ещё работает. Отправьте его, когда работа закончится.`
+const forTurn = (job: string) =>
+  'С прошлого хода изменились вход, сеть или другие настройки, с которыми запускается агент. ' +
+  `Чтобы он получил ваше сообщение, его программу нужно запустить заново, а вместе с ней прервётся ${job}.`
+const forStep = (job: string) =>
+  `Агент этого чата оставил ${job} работать в фоне. Его программа завершится, а вместе с ней прервётся и эта работа.`
 
 export interface ChatServiceDeps {
   settings: Settings
@@ -208,9 +204,23 @@ export function createChatService(deps: ChatServiceDeps) {
     }
   })
 
+  /** Whether the user lets something end that the chat's agent has left computing, such as a training. */
+  function mayEnd(chatId: string, job: string, why: (job: string) => string, signal = new AbortController().signal) {
+    const message = `Прервать ${job}?`
+    const buttons = { action: 'Прервать', refusal: 'Не прерывать' }
+    const answered = manager.waitForUser(chatId, message)
+    const question = { title: 'Агент оставил работу в фоне', message, detail: why(job), ...buttons }
+    return askConsent(shell.ui(), question, signal).finally(answered)
+  }
+  /** Before a step of his that ends the chat's program. */
+  async function requireConsent(chatId: string, refusal: string) {
+    const job = await manager.leftComputing(chatId)
+    if (job && !(await mayEnd(chatId, job, forStep))) throw new Error(`${refusal}: ${job} ещё работает`)
+  }
+
   /** By chat: its messages wait until the user has answered what has to be asked before, and go on in their order. */
   const questions = new Map<string, { close: AbortController; refusal: Promise<string | undefined> }>()
-  async function ask({ id, cwd, engine, agentId }: ChatMeta, { signal }: AbortController) {
+  async function ask({ id, cwd, engine, agentId }: ChatMeta, { signal }: AbortController, clears: boolean) {
     if (agentId) await agents.registry.init()
     // Claude Code takes skills from the places of a teammate too.
     const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
@@ -224,22 +234,17 @@ export function createChatService(deps: ChatServiceDeps) {
       const trusts = await shell.trusts(folder, engine, { signal, asked, more }).finally(() => answered())
       if (trusts === undefined) return NO_ANSWER
     }
-    const job = signal.aborted ? undefined : await manager.endsForNextTurn(id)
-    if (job) {
-      const question = endingQuestion(job)
-      const answered = manager.waitForUser(id, question.message)
-      const agrees = await askConsent(shell.ui(), question, signal).finally(answered)
-      if (!agrees && !signal.aborted) return stillWorks(job)
-    }
+    const job = signal.aborted ? undefined : await (clears ? manager.leftComputing(id) : manager.endsForNextTurn(id))
+    if (job && !(await mayEnd(id, job, clears ? forStep : forTurn, signal)) && !signal.aborted) return stillWorks(job)
     // To see whether there is something to ask takes a moment, too.
     return signal.aborted ? BROKEN_OFF : undefined
   }
   /** Why the chat's messages may not be sent: he has left that open, or has stopped them meanwhile. */
-  function refusalOf(chat: ChatMeta): Promise<string | undefined> {
+  function refusalOf(chat: ChatMeta, clears: boolean): Promise<string | undefined> {
     const known = questions.get(chat.id)
     if (known) return known.refusal
     const close = new AbortController()
-    const refusal = ask(chat, close).finally(() => questions.delete(chat.id))
+    const refusal = ask(chat, close, clears).finally(() => questions.delete(chat.id))
     questions.set(chat.id, { close, refusal })
     return refusal
   }
@@ -271,7 +276,7 @@ export function createChatService(deps: ChatServiceDeps) {
         const sent = await sendToTask(input)
         if (sent) return sent
         const chat = manager.get(input.chatId)
-        const refusal = chat && (await refusalOf(chat))
+        const refusal = chat && (await refusalOf(chat, parseSlash(input.text)?.name === 'clear'))
         if (refusal) return { ok: false, error: refusal }
         // What he has chosen for the chat while he was asked holds, and not what came with the message.
         const now = manager.get(input.chatId)
@@ -286,10 +291,13 @@ export function createChatService(deps: ChatServiceDeps) {
         return (await ownerOf(chatId)).permission(chatId, requestId, decision)
       },
       async 'chat:update'(chatId, patch) {
+        const { engine } = manager.get(chatId) ?? {}
+        if (patch.engine && patch.engine !== engine) await requireConsent(chatId, 'Движок не сменён')
         return (await (await ownerOf(chatId)).update(chatId, patch)) ?? null
       },
       async 'chat:delete'(chatId) {
         questions.get(chatId)?.close.abort()
+        await requireConsent(chatId, 'Чат не удалён')
         await (await ownerOf(chatId)).remove(chatId)
       },
       'slash:skills': (input) => slashCommands.list(input),

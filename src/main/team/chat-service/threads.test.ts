@@ -226,7 +226,7 @@ test('what the user chooses for a chat while he is asked holds, and not what cam
   expect([sent.ok, model, effort, permissionMode]).toEqual([true, undefined, 'high', 'plan'])
 })
 
-test('the user is asked before his message ends the training of the agent, since another account has to answer it', async () => {
+test('the user is asked before the training of the agent ends for a message to another account, a cleared memory, another program or a deletion', async () => {
   const { shell, desktop } = await createTestShell(createSettingsInForce())
   const message = vi.spyOn(desktop.dialogs, 'message')
   const extensionSessions = createEvents<{ choicesChanged: [] }>('extension-sessions')
@@ -254,6 +254,16 @@ test('the user is asked before his message ends the training of the agent, since
   expect(threads.manager.isLive(chatId)).toBe(true)
   message.mockResolvedValueOnce(0)
   expect(await say('как идёт?')).toEqual([true, 2, 2])
+
+  expect(await say('держи python3 train.py')).toEqual([true, 2, 2])
+  message.mockResolvedValue(1)
+  expect(await say('/clear')).toEqual([false, 3, 2])
+  await expect(threads.requests['chat:update'](chatId, { engine: 'codex' })).rejects.toThrow('python3')
+  await expect(threads.requests['chat:delete'](chatId)).rejects.toThrow('python3')
+  expect(threads.manager.isLive(chatId)).toBe(true)
+  message.mockResolvedValue(0)
+  await threads.requests['chat:delete'](chatId)
+  expect(threads.manager.get(chatId)).toBeUndefined()
 })
 
 test.each(['', '-worktrees/p-0123456789ab'])(
