@@ -331,7 +331,8 @@ export class ChatManager {
   async followTeammate(agentId: string, card: AgentCard, before: AgentCard): Promise<void> {
     await this.init()
     const chats = this.list({ agentId })
-    this.outdatePrograms((chatId) => this.get(chatId)?.agentId === agentId)
+    // With the same card only notes or skills are others, which can wait for a training.
+    this.outdatePrograms((chatId) => this.get(chatId)?.agentId === agentId, card === before)
     await Promise.all(chats.map((chat) => this.update(chat.id, changeByCard(chat, card, before))))
   }
 

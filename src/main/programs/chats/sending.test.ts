@@ -406,17 +406,30 @@ test.each<[string, (manager: Manager, engine: FakeEngine) => void]>([
   },
 )
 
-test.each<[string, (manager: Manager, engine: FakeEngine) => void]>([
+const ANN: AgentContext['agent'] = {
+  name: 'Аня',
+  brief: '',
+  access: 'full',
+  home: '/',
+  places: [],
+  writeSkills: true,
+  canMessageAgents: true,
+}
+
+test.each<[string, (manager: Manager, engine: FakeEngine) => unknown]>([
   ['a server of tools', (manager) => manager.outdatePrograms(undefined, true)],
+  ['a note', (manager) => manager.followTeammate('ann', ANN, ANN)],
   ['an option', (_, engine) => void Object.assign(engine, { endsWorkNext: () => true })],
 ])('%s that is new waits for the training of the agent, unlike what the user has taken away', async (_, change) => {
-  const { manager, thread, say, events } = createTestManager()
-  const chatId = await thread()
+  const { manager, thread, say, events } = createTestManager({
+    agentContext: async () => ({ agent: ANN, memory: [], skills: [] }),
+  })
+  const chatId = await thread({ kind: 'agent', agentId: 'ann' })
   const begin = async () => {
     const engine = await say(chatId)
     engine.end()
     leaveServer(engine)
-    change(manager, engine)
+    await change(manager, engine)
     return engine
   }
   const endTraining = startTraining()
