@@ -34,9 +34,10 @@ test.each([
   { who: 'Claude Code', engine: 'claude' },
   { who: 'Codex with a subscription', engine: 'codex', signedIn: true },
   { who: 'Codex with a provider of its own', engine: 'codex' },
-] as const)('$who picks the workspace, without tools or the memory of Claude Code', async (program) => {
+] as const)("$who picks the workspace without tools, and without Claude Code's memory or mode", async (program) => {
   const { engine, signedIn } = { signedIn: false, ...program }
   place.write('.claude/CLAUDE.md', OF_THE_USER)
+  place.write('.claude/settings.json', JSON.stringify({ permissions: { defaultMode: 'plan' } }))
   const subscription = subscriptionFiles(new URL(place.model.url).origin, place.project)
   if (signedIn) for (const [file, content] of Object.entries(subscription)) place.write(file, content)
   const delegated: string[] = []
@@ -66,6 +67,7 @@ test.each([
   expect(JSON.parse(lastBody()).tools ?? []).toEqual([])
   expect(lastBody()).toContain('Ты — общий YeltoAgent')
   expect(lastBody()).not.toContain(OF_THE_USER)
+  expect(lastBody()).not.toContain('Plan mode is active')
   expect(existsSync(join(place.home, '.codex/models_cache.json'))).toBe(signedIn)
 })
 

@@ -32,12 +32,14 @@ const SECRETS = ['CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_AUTH_TOKEN']
 
 /**
  * The user's own settings, which may name another proxy or another key, win over the environment, but not over these. His
- * hooks are for his own work: one says that Claude has finished, another sends the program back before it may answer.
+ * hooks are for his own work: one says that Claude has finished, another sends the program back before it may answer. So is
+ * his usual mode: while it plans, the program is told to describe changes and to order none.
  */
 function settingsArgs({ env = {} }: Pick<ClaudeOptions, 'env'>): string[] {
   const told = Object.entries(env).filter(([name, value]) => !value || !SECRETS.includes(name))
   const settings = {
     disableAllHooks: true,
+    permissions: { defaultMode: 'default' },
     ...(told.length > 0 && { env: Object.fromEntries(told) }),
     // A key that a command of the user prints would win over the account's token.
     ...(env.CLAUDE_CODE_OAUTH_TOKEN && { apiKeyHelper: '' }),

@@ -100,6 +100,7 @@ test("Claude Code goes by the chosen way and account, whatever the user's own se
   await runEngine(question({ env: { ...told, CLAUDE_CODE_OAUTH_TOKEN: 'secret' } }))
   expect(JSON.parse(argsOf(1)[argsOf(1).indexOf('--settings') + 1] ?? '')).toEqual({
     disableAllHooks: true,
+    permissions: { defaultMode: 'default' },
     env: told,
     apiKeyHelper: '',
   })
