@@ -128,6 +128,8 @@ export interface Platform {
   killProcessTrees(pids: readonly number[], shells?: readonly number[]): Promise<void>
   /** Kills every process whose environment carries `NAME=value`; answers how many. Absent on Windows. */
   killMarked?(marker: string): Promise<number>
+  /** The processes that it would kill. Absent on Windows. */
+  markedPrograms?(marker: string): Promise<RunningProcess[]>
   /** Absent on Windows. */
   runningProcesses?(): Promise<RunningProcess[]>
   /** Whether the process was started with all of these `NAME=value`. Absent on Windows. */

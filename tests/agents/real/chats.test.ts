@@ -10,6 +10,7 @@ import {
   type TestChat,
   until,
 } from '../../../src/main/programs/chats/engines/test-chat.ts'
+import { buildSystemPrompt } from '../../../src/main/programs/chats/system-prompt.ts'
 import { signInSettings } from '../../../src/main/programs/chats/users-own.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
@@ -96,6 +97,19 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     // Codex runs commands in login shells, and those of some systems make their PATH anew.
     const possible = id === 'codex' ? ['v0.10', process.version] : ['v0.10']
     expect(possible).toContain(readFileSync(inProject('made'), 'utf8').trim())
+  })
+
+  test('a bot that is started as the agent of a routine is told goes on when the program has ended', async () => {
+    // Only so Claude Code takes all rights from the system's administrator.
+    const env = { ...configOf(id).env, IS_SANDBOX: '1' }
+    const chat = open(id, { env, permissionMode: 'bypassPermissions' })
+    const prompt = buildSystemPrompt({ kind: 'agent', engine: id, cwd: place.project, keepsServices: true })
+    const [start] = /setsid nohup/.exec(prompt) ?? ['nohup']
+    const bot = `sleep 700.${process.pid}`
+    onTestFinished(() => void spawn('pkill', ['-xf', bot]))
+    expect(await chat.turn(`выполни ${start} ${bot} > bot.log 2>&1 &`)).toMatchObject({ status: 'ok' })
+    await chat.close()
+    expect(commandLines()).toContain(bot)
   })
 
   test('tells the agent why a command was denied, and the agent goes on', async () => {

@@ -13,7 +13,7 @@ import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
 import { BROKEN_OFF, explain, StartForbidden, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
-import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
+import { conversationOf, ENDED_WORK, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
 import { metaWith } from './meta.ts'
@@ -64,6 +64,8 @@ export interface Turn {
   attachments: string[]
   source: TurnSource
   messageId: string | undefined
+  /** For the agent alone. */
+  news?: string
   stopped: AbortSignal
 }
 
@@ -79,7 +81,7 @@ export class Delivery {
     private readonly events: EventPath,
   ) {}
 
-  async deliver({ chatId, text, attachments, source, messageId, stopped }: Turn): Promise<ChatSendResult> {
+  async deliver({ chatId, text, attachments, source, messageId, news, stopped }: Turn): Promise<ChatSendResult> {
     let place: LiveChat | undefined
     const requireWanted = () => {
       if (stopped.aborted) throw new Error(BROKEN_OFF)
@@ -105,7 +107,7 @@ export class Delivery {
         const { events } = await this.events.readTail(chatId, RECALLED_EVENTS)
         // The user has read it, and may say no more than "go on".
         place.endedWork ||= toldOfEndedWork(events)
-        turn.recall = recallOf(await turnsOf(chatId, events), turn.text, place.endedWork)
+        turn.recall = recallOf(await turnsOf(chatId, events), turn.text, place.endedWork ? ENDED_WORK : news)
         this.requireCurrent(chatId, place)
         requireWanted()
         place.turn = turn

@@ -45,8 +45,8 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && context.memory.length - memory.length
-  const endsBeforeNextRun = Boolean(routineRunId && platform.killMarked)
-  const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), endsBeforeNextRun, cwd, ...context }
+  const keepsServices = Boolean(routineRunId && !platform.isWindows)
+  const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), keepsServices, cwd, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { existingFolder } from '#main/base/path-guards'
 import { settledWithin, withDeadline } from '#shared/base'
-import { platform } from '#shared/platform'
+import { platform, type RunningProcess } from '#shared/platform'
 import {
   type ChatEngineId,
   type ChatEventBody,
@@ -48,6 +48,9 @@ const REMOVE_WAIT_MS = 5000
 const LOOK_MS = 500
 /** To look at all programs of the system may take seconds. */
 const LOOK_AT_ALL_MS = 5000
+
+/** In the environment of the chat's program, and so of all that its agent starts. */
+const markOf = (chatId: string) => `YELTO_CHAT_ID=${chatId}`
 
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 
@@ -217,8 +220,11 @@ export class ChatManager {
     return turnsText(reduceChatEvents(chatId, events).turns.slice(-Math.max(1, turns)))
   }
 
-  /** Rejects only for other rights in a read-only chat, and when there is no place for the attachments' copies. */
-  async send(input: ChatSendInput, source: TurnSource = 'human'): Promise<ChatSendResult> {
+  /**
+   * Rejects only for other rights in a read-only chat, and when there is no place for the attachments' copies. `news`: what
+   * only the agent is told.
+   */
+  async send(input: ChatSendInput, source: TurnSource = 'human', news?: string): Promise<ChatSendResult> {
     const { chatId } = input
     const meta = this.get(chatId)
     if (this.switching.has(chatId)) return refuse('Беседа переносится в другой движок')
@@ -246,7 +252,7 @@ export class ChatManager {
       if (endsProgram && this.hasOwnTurn(chatId)) return refuse(TURN_UNDER_WAY)
       if (isClearing) return this.clear(chatId, input.messageId)
       const { messageId } = input
-      return this.delivery.deliver({ chatId, text, attachments, source, messageId, stopped: stopping.signal })
+      return this.delivery.deliver({ chatId, text, attachments, source, messageId, news, stopped: stopping.signal })
     }
     const deliverSafely = async () => {
       const answer = await deliver()
@@ -313,7 +319,13 @@ export class ChatManager {
   async endWork(chatId: string): Promise<void> {
     await this.endProgram(chatId, 'idle').catch(() => {}) // one that will not go is killed with the rest
     // Another turn may have begun meanwhile, and its program has the same mark.
-    if (!this.isBusy(chatId)) await platform.killMarked?.(`YELTO_CHAT_ID=${chatId}`)
+    if (!this.isBusy(chatId)) await platform.killMarked?.(markOf(chatId))
+  }
+
+  /** Ends the chat's program, and answers what its agent has left running without it. */
+  async leftRunning(chatId: string): Promise<RunningProcess[]> {
+    await this.endProgram(chatId, 'idle')
+    return (await platform.markedPrograms?.(markOf(chatId))) ?? []
   }
 
   /**
@@ -413,7 +425,7 @@ export class ChatManager {
     const writers = Promise.allSettled([
       this.sending.get(chatId)?.result,
       waitsForProgram && this.live.exited(chatId),
-      meta && !isUsers(meta) && this.endWork(chatId),
+      meta && isTaskWorktree(meta.cwd, meta.gitBranch) && this.endWork(chatId),
     ])
     await Promise.all([written, settledWithin(writers, REMOVE_WAIT_MS)])
   }

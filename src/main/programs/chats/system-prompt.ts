@@ -54,9 +54,12 @@ const awaitedRule = ({ engine, readOnly, isAwaited }: SystemPromptInput): string
   Boolean(isAwaited && !readOnly) &&
   `Твой результат забирают сразу после хода: того, что ты оставил работать, никто не дождётся. Поэтому обучения, пересчёта и другого долгого дождись в самом ходе, сколько бы часов оно ни шло${engine === 'codex' ? '' : ' (время задай в timeout команды)'}.`
 
-/** By this variable `ChatManager.endWork` finds what a run has left. What the routine keeps running for the user must go on. */
-const LASTING_RULE =
-  'Процессы, которые оставил работать один запуск рутины, YeltoCode завершает перед следующим и при удалении беседы. Если бот, сайт или другой сервис должен работать и дальше, начинай команду его запуска с env -u YELTO_CHAT_ID, например: env -u YELTO_CHAT_ID nohup node bot.js &'
+/** What Codex has begun in the background ends with the command, or at the latest with the program. */
+const serviceRule = ({ engine, agent, keepsServices }: SystemPromptInput): string | false =>
+  Boolean(keepsServices) &&
+  engine === 'codex' &&
+  agent?.access !== 'read' &&
+  'Бот, сайт или другой сервис, который нужен человеку и после хода, запускай в отдельной сессии (setsid nohup): иначе он завершится вместе с командой.'
 
 const appRules = (input: SystemPromptInput) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
@@ -64,7 +67,7 @@ const appRules = (input: SystemPromptInput) => [
   `Если чего-то не хватает для решения — спроси с вариантами${toolOf(input.engine, 'AskUserQuestion')}, а не догадывайся.`,
   planRule(input),
   awaitedRule(input),
-  Boolean(input.endsBeforeNextRun) && LASTING_RULE,
+  serviceRule(input),
   ROLES[input.kind],
 ]
 
@@ -101,8 +104,8 @@ interface SystemPromptInput extends Partial<AgentContext> {
   readOnly?: boolean
   /** See `isAwaited`. */
   isAwaited?: boolean
-  /** It is a run of a routine, and what its agent leaves running is found and ended. */
-  endsBeforeNextRun?: boolean
+  /** It is a run of a routine, which may look after a bot or site of the user's. */
+  keepsServices?: boolean
   cwd: string
   /** The date; empty for none. */
   today?: string

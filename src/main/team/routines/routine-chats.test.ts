@@ -1,12 +1,10 @@
 import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { Teammates } from '#main/team/teammates'
-import { platform } from '#shared/platform'
 import { INTERRUPTED } from '#shared/programs/chats'
 import type { Routine } from '#shared/team/teammates'
 import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
@@ -103,36 +101,26 @@ test('a run that the user has gone on to talk about stays, however many have com
   expect(manager.get(long.id)).toBeDefined()
 })
 
-test('what a run has left running ends with its chat or before the next run, unless it is the user’s or meant to stay', async () => {
-  const { manager, say, create, open } = start()
-  const [last, forgotten, own, discussed] = [
-    await create('kept'),
-    await create('old'),
-    await create(),
-    await create('kept'),
-  ]
-  const { config } = await say(discussed.id)
-  const leaveServer = ({ id }: { id: string }, start = '') => {
+test('what a run has left running goes on, and the next run’s agent is told of it', async () => {
+  const { manager, engines, say, create, open } = start()
+  const [last, forgotten, discussed] = [await create('kept'), await create('old'), await create('kept')]
+  await say(discussed.id)
+  const leaveBot = ({ id }: { id: string }) => {
     // As `setsid nohup` does it: no child of the agent's program any more.
     const env = { ...process.env, YELTO_CHAT_ID: id }
-    const server = spawn(`exec ${start} sleep 600`, { env, shell: true, detached: true, stdio: 'ignore' })
-    onTestFinished(() => void server.kill('SIGKILL'))
-    return server
+    const bot = spawn('sleep', ['600'], { env, detached: true, stdio: 'ignore' })
+    onTestFinished(() => void bot.kill('SIGKILL'))
+    return bot
   }
-  const [asTold] = /env -u \w+/.exec(readFileSync(config.systemPromptFile, 'utf8')) ?? []
-  const bot = leaveServer(last, asTold)
-  await vi.waitUntil(async () => (await platform.processCommandLine(bot.pid!)).startsWith('sleep'), 20_000)
-  const ended = [last, forgotten].map((chat) => once(leaveServer(chat), 'exit'))
-  const left = [bot, leaveServer(own), leaveServer(discussed)]
-  const runOf = ({ id }: { id: string }) => ({ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' }) as const
-  await open({ runs: [runOf(last)] })
-  expect(await Promise.all(ended)).toEqual([
-    [null, 'SIGKILL'],
-    [null, 'SIGKILL'],
-  ])
-  await open({ runs: [runOf(discussed)] })
-  expect(left.map(({ signalCode }) => signalCode)).toEqual([null, null, null])
+  const bots = [last, forgotten, discussed].map(leaveBot)
+  const toldAfter = async ({ id }: { id: string }) => {
+    await open({ runs: [{ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' }] })
+    return engines.at(-1)!.turns[0]?.recall
+  }
+  expect(await toldAfter(last)).toContain(`оставил работать: sleep (PID ${bots[0]!.pid}). `)
+  expect(await toldAfter(discussed)).toBeUndefined()
   expect(manager.get(forgotten.id)).toBeUndefined()
+  expect(bots.map(({ exitCode, signalCode }) => exitCode ?? signalCode)).toEqual([null, null, null])
 })
 
 test('an agent with many routines has room for each run, which first a report takes that no routine remembers', async () => {

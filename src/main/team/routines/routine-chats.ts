@@ -37,11 +37,22 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
   }
 }
 
-/** A server that the last run has left running would be in the way of the next one, and answer it as it was then. */
-async function endLastRun(chats: ChatManager, { runs }: Routine, present: string) {
+/**
+ * What the last run has left running, for the next one's agent. A server that was only for a check would be in its way, and
+ * answer it as it was then; a bot or site that the routine looks after has to go on. Only the agent can tell them apart.
+ */
+async function leftByLastRun(chats: ChatManager, { runs }: Routine, present: string): Promise<string | undefined> {
   const last = runs.find(({ id, chatId }) => chatId && id !== present)
-  if (!last?.chatId || !chats.get(last.chatId) || isRunActive(last, chats)) return
-  if (!(await isUsers(chats, last.chatId).catch(() => true))) await chats.endWork(last.chatId)
+  if (!last?.chatId || !chats.get(last.chatId) || isRunActive(last, chats)) return undefined
+  if (await isUsers(chats, last.chatId).catch(() => true)) return undefined
+  const programs = await chats.leftRunning(last.chatId)
+  if (programs.length === 0) return undefined
+  const names = programs.map(({ name, pid }) => `${name} (PID ${pid})`).join(', ')
+  return (
+    `<left-running>\nПрошлый запуск этой рутины оставил работать: ${names}. Бот, сайт и другое, что нужно человеку, пусть ` +
+    'работает дальше. А сервер, который понадобился только для проверки, заверши, прежде чем запускать свой: он занимает ' +
+    'порт и отвечает по старому коду.\n</left-running>'
+  )
 }
 
 interface Surroundings {
@@ -68,10 +79,13 @@ export async function openRoutineChat(
   if (!agent.canRunRoutines) throw new Error(`агенту «${agent.name}» рутины запрещены`)
   const manager = await chats()
   await makeRoom(manager, agentId, routines)
-  await endLastRun(manager, routine, routineRunId)
+  const news = await leftByLastRun(manager, routine, routineRunId).catch((error) => {
+    console.error('[routines] оставленное прошлым прогоном:', error)
+    return undefined
+  })
   const { id: chatId } = await manager.create({ kind: 'agent', agentId, title: name, routineRunId })
   if (knownFailure) manager.noteFailure(chatId, knownFailure)
-  const sent = await manager.send({ chatId, text: instruction }, 'routine')
+  const sent = await manager.send({ chatId, text: instruction }, 'routine', news)
   if (!sent.ok) {
     // The run's record tells the reason; an empty chat for each refusal would only fill the list.
     await manager.remove(chatId)
