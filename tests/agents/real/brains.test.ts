@@ -95,9 +95,14 @@ test.each([
     await vi.waitFor(() => expect(requests['yeltWs:get']('w1').log.at(-1)).toMatchObject({ text: reply }), PATIENCE)
     for (const { run } of quit.kills) await run()
   }
+  const finished = join(place.home, 'finished')
+  const hooks = { Stop: [{ hooks: [{ type: 'command', command: `touch '${finished}'` }] }] }
+  place.write('.claude/settings.json', JSON.stringify({ hooks }))
   await turn('кто работает', 'Никто')
   if ('cleansUp' in rest) rmSync(join(place.home, '.claude/projects'), { recursive: true })
   await turn('а теперь', 'Тоже никто')
   expect(lastBody()).toContain('кто работает')
   expect(lastBody()).toContain('Никто')
+  // The user's own hook, for his own work.
+  expect(existsSync(finished)).toBe(false)
 })
