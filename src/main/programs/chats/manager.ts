@@ -322,9 +322,9 @@ export class ChatManager {
     if (!this.isBusy(chatId)) await platform.killMarked?.(markOf(chatId))
   }
 
-  /** Ends the chat's program, and answers what its agent has left running without it. */
+  /** What the chat's agent has left running. Its program ends, unless something would that can't be made good. */
   async leftRunning(chatId: string): Promise<RunningProcess[]> {
-    await this.endProgram(chatId, 'idle')
+    if (!(await this.leftComputing(chatId))) await this.endProgram(chatId, 'idle')
     return (await platform.markedPrograms?.(markOf(chatId))) ?? []
   }
 

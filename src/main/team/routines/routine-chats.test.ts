@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
 import type { Teammates } from '#main/team/teammates'
+import { platform } from '#shared/platform'
 import { INTERRUPTED } from '#shared/programs/chats'
 import type { Routine } from '#shared/team/teammates'
 import { isRunActive, openRoutineChat, outcomeOf } from './routine-chats.ts'
@@ -121,6 +122,29 @@ test('what a run has left running goes on, and the next run’s agent is told of
   expect(await toldAfter(discussed)).toBeUndefined()
   expect(manager.get(forgotten.id)).toBeUndefined()
   expect(bots.map(({ exitCode, signalCode }) => exitCode ?? signalCode)).toEqual([null, null, null])
+})
+
+test('the next run ends the program of the last one, but not while a training would end with it', async () => {
+  const { manager, engines, create, open } = start()
+  const { id } = await create('kept')
+  await manager.send({ chatId: id, text: 'Обучи модель' }, 'routine')
+  const engine = engines[0]!
+  engine.end()
+  Object.assign(engine, { hasBackgroundWork: async () => true })
+  const system = platform as Required<typeof platform>
+  const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+  const computingIn = vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])
+  const hasEnvironment = vi.spyOn(system, 'hasEnvironment').mockResolvedValue(true)
+  onTestFinished(() => {
+    computingIn.mockRestore()
+    hasEnvironment.mockRestore()
+  })
+  const runs: Routine['runs'] = [{ id: 'kept', chatId: id, startedAt: 0, status: 'done' }]
+  await open({ runs })
+  expect(engine.alive).toBe(true)
+  computingIn.mockResolvedValue([])
+  await open({ runs })
+  expect(engine.alive).toBe(false)
 })
 
 test('an agent with many routines has room for each run, which first a report takes that no routine remembers', async () => {
