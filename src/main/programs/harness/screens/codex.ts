@@ -22,6 +22,8 @@ const START_KEYS =
 const ASKS_BESIDE = /^\? \d+ questions?\b|^enter submit\b/
 const TRUST_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Trust and continue/i
 const WORKING = /^(?:[•·●◦*]\s*)?.+\((?:.*esc to interrupt\)|(?:\d+[hms]\s?)+•.*…$)/i
+/** Older versions, such as 0.150, show the start of their servers as work, though no turn has begun. */
+const STARTS_SERVERS = /^[•◦]\s(?:Starting MCP servers|Booting MCP server)\b.*\((?:\d+[hms]\s?)+•/
 /** A long title may leave no room for the time. */
 const TITLE_ONLY = /^[•◦]\s.*…$/
 /** The only sign of work while an answer is being written: the working line makes room for it. */
@@ -78,6 +80,8 @@ function showsWork(rows: Rows): boolean {
   const rule = rows[input - 1] ?? ''
   return WORKING.test(lastLine) || (isRule(rule) && lastLine.length >= rule.length - 1 && TITLE_ONLY.test(lastLine))
 }
+
+export const codexStartsServers = (rows: Rows): boolean => rows.some((row) => STARTS_SERVERS.test(row))
 
 export type GoalStop = 'limit' | 'network'
 

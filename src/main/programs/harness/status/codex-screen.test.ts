@@ -36,6 +36,19 @@ test.each([
   expect(told[report]).toHaveBeenCalledTimes(2)
 })
 
+test.each([
+  '• Starting MCP servers (0/2): context7, playwright (0s • esc to interrupt)',
+  '◦ Booting MCP server: context7 (1m 05s • esc to interrupt)',
+])('Codex that starts its servers is not at work yet: %s', (row) => {
+  const onStatus = vi.fn()
+  const { screen } = createCodexScreen({ ...deps, onStatus })
+  const [, ...below] = WORKING
+  screen('t1', [row, ...below], true)
+  expect(onStatus).not.toHaveBeenCalled()
+  screen('t1', ['• Starting MCP servers takes long.', '', ...WORKING], true)
+  expect(onStatus.mock.calls).toEqual([['t1', 'working']])
+})
+
 test('a look at a helper leaves the pane in its own session', async () => {
   const [own, helper, next] = ['2c', '2d', '2e'].map((end) => `01a2c979-dc79-7441-bdbd-6411d44317${end}`)
   const onSession = vi.fn()

@@ -1,5 +1,11 @@
 import { type AgentStatus, codexTerminalSessionRef, codexTerminalTitle } from '#shared/programs/harness'
-import { codexNetFailure, codexQueued, codexScreenStatus, codexStopNotice } from '../screens/codex.ts'
+import {
+  codexNetFailure,
+  codexQueued,
+  codexScreenStatus,
+  codexStartsServers,
+  codexStopNotice,
+} from '../screens/codex.ts'
 import type { Rows } from '../screens/rows.ts'
 
 export interface CodexScreenDeps {
@@ -40,7 +46,9 @@ export function createCodexScreen(deps: CodexScreenDeps) {
   return {
     /** `live`: the running process drew it just now; an older notice has been dealt with. */
     screen(paneId: string, rows: Rows, live: boolean): void {
-      const status = codexScreenStatus(rows)
+      const shown = codexScreenStatus(rows)
+      // Who hears of work takes it that an interrupted turn, or one that waits for the end of a limit, has gone on.
+      const status = shown === 'working' && codexStartsServers(rows) ? undefined : shown
       // The screen of the pane's last program may be read once more when the next one has started.
       if (live) queued.set(paneId, queuedNow(paneId, rows))
       if (status) deps.onStatus(paneId, status)
