@@ -197,6 +197,28 @@ onServer('whoever publishes keys that every visitor can read is told so, and of 
   expect(await noticeOf('with-server', { ...program, '.env': env })).toMatch(/посетителю: NEXT_PUBLIC_AI\. /)
 })
 
+onServer('whoever publishes pages that ask his own computer is told so', async () => {
+  const { id } = (await service.servers())[0]!
+  const noticeOf = async (name: string, files: Record<string, string>) =>
+    (await service.deploy({ serverId: id, root: project(name, files) })).notice ?? ''
+  const script = (port: number) => `fetch('http://localhost:${port}/order')`
+  const build = 'mkdir -p dist; cp src/index.html src/order.js dist'
+  const built = {
+    'package.json': JSON.stringify({ scripts: { build } }),
+    'yelto.json': '{"install":"true"}',
+    'src/index.html': 'one',
+    'src/order.js': script(3000),
+    'src/left-out.js': script(3001),
+  }
+  expect(await noticeOf('built-order', built)).toMatch(
+    /посетителей он не сработает: src\/order\.js \(http:\S+:3000\)\. /,
+  )
+  const program = { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}', 'mail.js': script(3001) }
+  expect(await noticeOf('order', { ...program, 'public/order.js': script(3000) })).toMatch(
+    /не сработает: public\/order\.js \(http:\S+:3000\)\. /,
+  )
+})
+
 onServer('a command on the machine tells its own status, and ends with its caller', async () => {
   const { id } = (await service.servers())[0]!
   expect(await service.exec(id, { command: 'echo один; exit 255' })).toMatchObject({ exitCode: 255, output: 'один\n' })

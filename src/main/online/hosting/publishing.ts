@@ -20,6 +20,7 @@ import { APP_LOCK_MS, type Link, targetOf } from './link.ts'
 import type { ProjectSummary } from './project/collect.ts'
 import type { Project } from './project/thread.ts'
 import type { Servers, ServersDeps } from './servers.ts'
+import { toldLocalPages } from './shown-addresses.ts'
 import { toldKeys } from './shown-keys.ts'
 import { envInput } from './variables.ts'
 
@@ -277,7 +278,8 @@ export function createPublishing(deps: PublishingDeps) {
       const { notice: told, ...published } = reply
       const app = appOf(published)
       const keys = await toldKeys(link, server, app, project, names)
-      const notice = [text(told), keys, toldLocal(names, env)].filter(Boolean).join(' ')
+      const local = await toldLocalPages(link, server, app, project)
+      const notice = [text(told), keys, local, toldLocal(names, env)].filter(Boolean).join(' ')
       return {
         app,
         ...(notice && { notice }),

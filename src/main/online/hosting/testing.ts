@@ -1,6 +1,7 @@
 import { packProject } from './project/archive.ts'
 import { collectProject } from './project/collect.ts'
 import { keysOfProject } from './project/keys.ts'
+import { localAddressesOfProject } from './project/local-addresses.ts'
 import type { Project } from './project/thread.ts'
 
 /** Reads a project without the thread, which needs the built programs. */
@@ -8,5 +9,6 @@ export async function openProject(folder: string): Promise<Project> {
   const bundle = await collectProject(folder)
   const pack = async () => packProject(bundle)
   const keys = async () => keysOfProject(bundle)
-  return { summary: { ...bundle, files: bundle.files.length }, pack, keys, close() {} }
+  const localAddresses = async () => localAddressesOfProject(bundle)
+  return { summary: { ...bundle, files: bundle.files.length }, pack, keys, localAddresses, close() {} }
 }

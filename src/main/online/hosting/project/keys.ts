@@ -21,8 +21,8 @@ const PRIVATE_KEY = /-----BEGIN (?:[A-Z\d]+ )*PRIVATE KEY-----(?:\s|\\[nr])+([A-
 const GOOGLE = /^AIza/
 const USES_MODELS = /generativelanguage|google\/?gen|gemini(?:[-_\d]|api|key)/i
 
-export interface FoundKey {
-  key: string
+export interface FoundText {
+  text: string
   /** The file or the variable that has it. */
   place: string
 }
@@ -38,7 +38,7 @@ export function privateKeys(text: string, path?: string): string[] {
 
 export const keysOfVariable = (name: string, value = ''): string[] => privateKeys(`${name}=${value}`)
 
-function readText(file: string): string {
+export function readText(file: string): string {
   try {
     if (statSync(file).size > LONGEST_TEXT) return ''
     const content = readFileSync(file)
@@ -53,13 +53,13 @@ function readText(file: string): string {
  * Of all that a publication has sent, whether or not it becomes a part of the pages. Large scripts take a while, so it belongs
  * in a thread of its own.
  */
-export function keysOfProject({ root, files, linked, env }: ProjectBundle): FoundKey[] {
+export function keysOfProject({ root, files, linked, env }: ProjectBundle): FoundText[] {
   const ofVariables = Object.entries(env).flatMap(([place, value]) =>
-    keysOfVariable(place, value).map((key) => ({ key, place })),
+    keysOfVariable(place, value).map((text) => ({ text, place })),
   )
   const ofFiles = files.flatMap((place) => {
     const keys = privateKeys(readText(linked.get(place) ?? join(root, place)), place)
-    return keys.slice(0, MOST_OF_FILE).map((key) => ({ key, place }))
+    return keys.slice(0, MOST_OF_FILE).map((text) => ({ text, place }))
   })
   return [...ofVariables, ...ofFiles]
 }

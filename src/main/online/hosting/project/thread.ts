@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import { Worker } from 'node:worker_threads'
 import { originOf } from '#main/base/git'
 import type { ProjectSummary } from './collect.ts'
-import type { FoundKey } from './keys.ts'
+import type { FoundText } from './keys.ts'
 
 export interface ProjectPlace {
   folder: string
@@ -12,15 +12,16 @@ export interface ProjectPlace {
   origin: string
 }
 
-export type ProjectQuestion = 'pack' | 'keys'
+export type ProjectQuestion = 'pack' | 'keys' | 'localAddresses'
 export type ProjectAnswer =
-  { summary: ProjectSummary } | { archive: ReadableStream } | { keys: FoundKey[] } | { error: string }
+  { summary: ProjectSummary } | { archive: ReadableStream } | { found: FoundText[] } | { error: string }
 
 /** A collected project, ready to be packed once. */
 export interface Project {
   summary: ProjectSummary
   pack(): Promise<Readable>
-  keys(): Promise<FoundKey[]>
+  keys(): Promise<FoundText[]>
+  localAddresses(): Promise<FoundText[]>
   /** Ends what packs it. */
   close(): void
 }
@@ -45,6 +46,10 @@ export const createProjectReader =
       worker.postMessage(question)
       return next
     }
+    const find = async (question: ProjectQuestion) => {
+      const answer = await ask(question)
+      return 'found' in answer ? answer.found : []
+    }
     const close = () => {
       archive = undefined
       void worker.terminate()
@@ -62,10 +67,8 @@ export const createProjectReader =
         archive = Readable.fromWeb(answer.archive as never)
         return archive
       },
-      async keys() {
-        const answer = await ask('keys')
-        return 'keys' in answer ? answer.keys : []
-      },
+      keys: () => find('keys'),
+      localAddresses: () => find('localAddresses'),
       close,
     }
   }

@@ -4,6 +4,7 @@ import { fileFailure } from '#shared/platform'
 import { packProject } from './archive.ts'
 import { collectProject } from './collect.ts'
 import { keysOfProject } from './keys.ts'
+import { localAddressesOfProject } from './local-addresses.ts'
 import type { ProjectAnswer, ProjectPlace, ProjectQuestion } from './thread.ts'
 
 // Collects a project, and packs it when it is asked to.
@@ -16,7 +17,8 @@ try {
   const bundle = await collectProject(folder, origin)
   // Listening also keeps the thread alive until the archive has been read.
   parentPort?.on('message', (question: ProjectQuestion) => {
-    if (question === 'keys') return answer({ keys: keysOfProject(bundle) })
+    if (question === 'keys') return answer({ found: keysOfProject(bundle) })
+    if (question === 'localAddresses') return answer({ found: localAddressesOfProject(bundle) })
     const archive = Readable.toWeb(packProject(bundle)) as unknown as ReadableStream
     answer({ archive }, [archive])
   })
