@@ -282,6 +282,20 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'requirements.txt': 'Flask==3', 'run.py': text },
     { kind: 'web', dockerfile: start(`gunicorn --threads 100 -b 0.0.0.0:$PORT ${target}`) },
   ]),
+  ...(
+    [
+      ['  init_db()\n  scheduler.start()\n  app.run(debug=True)', 'init_db(); scheduler.start()'],
+      [
+        '  with app.app_context():\n    db.create_all()\n  Thread(target=check).start()\n  app.run()',
+        'db.create_all(); Thread(target=check).start()',
+      ],
+      ['  port = 5000\n  # db.create_all()\n  Timer(1, open_browser).start()\n  app.run(\n    port=port\n  )', ''],
+    ] as const
+  ).map(([text, steps]): (typeof CASES)[number] => [
+    `Flask that begins with ${JSON.stringify(text)}`,
+    { 'requirements.txt': 'flask', 'app.py': `app = Flask()\ninit()\nif __name__ == '__main__':\n${text}\n` },
+    { notice: steps && expect.stringContaining(`В app.py не выполняются строки под «if __name__»: ${steps}. `) },
+  ]),
   ...[
     ['that has to be told something', 'flask', 'def create_app(config, x=1):\n  pass'],
     ['of no framework for pages', '', 'app = create_app()'],

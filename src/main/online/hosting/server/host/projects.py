@@ -98,6 +98,16 @@ STARTS_PYTHON = re.compile(
 GUNICORN = "gunicorn --threads 100 -b 0.0.0.0:$PORT "
 PAGE_SERVERS = {"fastapi": "uvicorn {} --host 0.0.0.0 --port $PORT", "flask": GUNICORN + "{}"}
 FRAMEWORK_RE = re.compile(r"(?i)\b(?:fastapi|flask)\b")
+# The module that they load in place of starting a program.
+LOADED_RE = re.compile(r"\b(?:gunicorn|uvicorn) .*?\b([A-Za-z_][\w.]*):[A-Za-z_]")
+# What a program does before it serves: it makes its tables and folders, and starts timers and threads.
+PREPARES_RE = re.compile(
+    r"(?m)^[ \t]+(?!.*(?:browser|logg))"
+    r"((?:\w+\.)*(?:create_(?!app)|init|setup_|seed|makedirs|mkdir)\w*\(.*\)|\w.*\.start\(\))"
+)
+NOT_PREPARED = (
+    "В {}.py не выполняются строки под «if __name__»: {}. Перенесите их выше, перед этим if, и опубликуйте снова."
+)
 # Nobody but the project knows what to give one that must be given something.
 FACTORY_RE = re.compile(r"(?m)^def ((?:create|make)_app)\(\s*(?:\w[^,()=]*=[^,()]*(?:,\s*|(?=\))))*\)")
 
@@ -631,6 +641,14 @@ def python_page(folder, name, text):
     return PAGE_SERVERS[framework].format(shlex.quote(module + factory.group(1) + "()"))
 
 
+def told_unprepared(folder, start):
+    """Visitors might find no tables, and timers would never start."""
+    loaded = LOADED_RE.search(start)
+    module = loaded.group(1).replace(".", "/") if loaded else ""
+    steps = PREPARES_RE.findall(read_text(folder, module + ".py").partition("\nif __name__")[2])
+    return NOT_PREPARED.format(module, "; ".join(steps)) if steps else ""
+
+
 def python_file_entry(folder, name, text):
     page = python_page(folder, name, text)
     if page and begins_bot(text):
@@ -699,10 +717,11 @@ def python_plan(folder, wishes):
     idle = [command for command in listed if command != start] or idle_programs(folder, kind, start)
     idle = [] if wishes.get("start") else idle
     port = wishes.get("port", 8000)
+    undone = told_undone("python", kind, port, whole, idle, not lacks_alembic(folder, dockerfile))
     return {
         "runtime": "python",
         "kind": kind,
         "port": port,
         "dockerfile": dockerfile,
-        "notice": told_undone("python", kind, port, whole, idle, not lacks_alembic(folder, dockerfile)),
+        "notice": " ".join(filter(None, [told_unprepared(folder, start), undone])),
     }
