@@ -207,6 +207,23 @@ const CASES: [string, Files, Record<string, unknown>][] = [
   ]),
   ...(
     [
+      [
+        { 'requirements.txt': 'flask', 'main.py': 'app = Flask()' },
+        'flask --app main db upgrade || exit 1; exec gunicorn ',
+      ],
+      [{ Dockerfile: 'CMD ["python", "app.py"]' }, 'flask db upgrade &&'],
+    ] as [Files, string][]
+  ).map(([files, command]): [string, Files, Record<string, unknown>] => [
+    `Flask-Migrate that nothing carries out beside ${Object.keys(files)}`,
+    {
+      'migrations/env.py': 'from flask import current_app',
+      'migrations/versions/1_a.py': 'def upgrade():\n    pass\n',
+      ...files,
+    },
+    { notice: expect.stringContaining(command) },
+  ]),
+  ...(
+    [
       { 'requirements.txt': '', 'yelto.json': { start: 'alembic upgrade head && python bot.py' } },
       {
         'requirements.txt': '',

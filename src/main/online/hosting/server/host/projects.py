@@ -290,7 +290,8 @@ def docker_plan(folder, wishes):
     kind = kind if wishes.get("type", "docker") == "docker" else wishes["type"]
     scripts = (read_text(folder, path) for path in files_below(folder) if path.endswith(".sh"))
     idle = idle_programs(folder, kind, " ".join([text, *scripts]))
-    told = [told_migrations("Alembic", "CMD", "alembic upgrade head")] if lacks_alembic(folder, text) else []
+    upgrade = lacking_upgrade(folder, text)
+    told = [told_migrations("Alembic", "CMD", upgrade)] if upgrade else []
     told += [NOT_STARTED.format(", ".join(idle)) + IN_DOCKER] if idle else []
     return {
         "runtime": "docker",
@@ -436,12 +437,18 @@ def told_prisma(folder, commands, scripts):
     return told_migrations("Prisma", "start", "npx prisma migrate deploy")
 
 
-def lacks_alembic(folder, commands):
-    """The same for programs in Python, which may also migrate from within."""
-    if not has(folder, "alembic.ini") or UPGRADES_RE.search(commands):
-        return False
+def lacking_upgrade(folder, commands):
+    """The same for programs in Python, which may also migrate from within: the command that nobody carries out."""
+    # Flask-Migrate keeps its settings beside the migrations.
+    is_flask = "flask" in read_text(folder, "migrations/env.py")
+    if not (is_flask or has(folder, "alembic.ini")) or UPGRADES_RE.search(commands):
+        return ""
     own = [path for path in files_below(folder) if path.endswith((".py", ".sh")) and not TESTS_RE.search(path)]
-    return not any(UPGRADES_RE.search(read_text(folder, path)) for path in own)
+    if any(UPGRADES_RE.search(read_text(folder, path)) for path in own):
+        return ""
+    loaded = LOADED_RE.search(commands)
+    app = "--app {} ".format(loaded.group(1)) if loaded else ""
+    return "flask {}db upgrade".format(app) if is_flask else "alembic upgrade head"
 
 
 def node_plan(folder, wishes, package):
@@ -593,17 +600,17 @@ def idle_programs(folder, kind, started):
     return list(idle.values())
 
 
-def told_undone(runtime, kind, port, start, idle, migrates=True):
+def told_undone(runtime, kind, port, start, idle, upgrade=""):
     """What the start command leaves undone, with one that does it. Given alone, that might be taken for a bot's, which gets
     no visitors, or for that of the tools for its pages."""
-    if not idle and migrates:
+    if not idle and not upgrade:
         return ""
-    told = [] if migrates else [NOT_MIGRATED.format("Alembic")]
+    told = [NOT_MIGRATED.format("Alembic")] if upgrade else []
     told += [NOT_STARTED.format(", ".join(idle))] if idle else []
     wishes = {"type": "worker" if kind == "worker" and not idle else runtime}
     if kind == "web":
         wishes["port"] = port
-    before = "" if migrates else "alembic upgrade head || exit 1; "
+    before = upgrade + " || exit 1; " if upgrade else ""
     wishes["start"] = before + "".join(map(BESIDE.format, idle)) + start
     return " ".join([*told, HOW_TO_START.format(json.dumps(wishes, ensure_ascii=False))])
 
@@ -717,7 +724,7 @@ def python_plan(folder, wishes):
     idle = [command for command in listed if command != start] or idle_programs(folder, kind, start)
     idle = [] if wishes.get("start") else idle
     port = wishes.get("port", 8000)
-    undone = told_undone("python", kind, port, whole, idle, not lacks_alembic(folder, dockerfile))
+    undone = told_undone("python", kind, port, whole, idle, lacking_upgrade(folder, dockerfile))
     return {
         "runtime": "python",
         "kind": kind,
