@@ -407,9 +407,10 @@ export class ChatManager {
   /** Once: the message is brought again and again. */
   private tellOfColleague(chatId: string, job: string) {
     const engine = this.live.engineOf(chatId)
-    if (!engine || this.holdUp.has(engine)) return
+    const { status, question } = this.records.require(chatId)
+    // While the user is asked something elsewhere, the chat only seems to wait, and its journal must not say so.
+    if (!engine || question || this.holdUp.has(engine)) return
     this.holdUp.add(engine)
-    const { status } = this.records.require(chatId)
     this.events.emitLocal(chatId, { type: 'status', status, detail: colleagueWaits(job) })
   }
 

@@ -454,7 +454,10 @@ test('what others than the user send ends no training, since nobody may be there
   leaveServer(engine)
   const endTraining = startTraining()
   manager.outdatePrograms()
+  // The user has written himself, and has not answered yet when the first of them comes.
+  const answered = manager.waitForUser(chatId, 'Прервать python3?')
   for (const [text, source] of [
+    ['готово', 'agent'],
     ['готово', 'agent'],
     ['готово', 'agent'],
     ['/clear', 'yelt'],
@@ -462,7 +465,10 @@ test('what others than the user send ends no training, since nobody may be there
     const refusal = { ok: false, error: expect.stringContaining('python3 ещё работает') }
     expect(await manager.send({ chatId, text }, source)).toEqual(refusal)
     expect(engine.alive).toBe(true)
+    answered()
   }
+  // In any other state the page would take no more messages.
+  expect(reduceChatEvents(chatId, events).status).toBe('idle')
   const told = events.filter((event) => event.type === 'status' && event.detail)
   expect(told).toMatchObject([{ detail: expect.stringMatching(/Другой агент.*python3/) }])
   endTraining()
