@@ -138,11 +138,11 @@ export class ChatManager {
     return withDeadline(this.live.leftComputing(chatId), LOOK_AT_ALL_MS, () => undefined).catch(() => undefined)
   }
 
-  /** The same, when it would end for the chat's next turn, because another program has to take that. */
-  async endsForNextTurn(chatId: string): Promise<string | undefined> {
+  /** The same, when it would end for the chat's next turn, because that `clears` or another program has to take it. */
+  async endsForNextTurn(chatId: string, clears = false): Promise<string | undefined> {
     // Such a turn is refused.
     if (this.isBusy(chatId) || this.hasOwnTurn(chatId)) return undefined
-    return (await this.live.isBehind(chatId)) ? this.leftComputing(chatId) : undefined
+    return clears || (await this.live.isBehind(chatId)) ? this.leftComputing(chatId) : undefined
   }
 
   /** The user's chats between turns with whose programs more would end, such as a site that the agent has started. */
@@ -226,14 +226,21 @@ export class ChatManager {
    */
   async send(input: ChatSendInput, source: TurnSource = 'human', news?: string): Promise<ChatSendResult> {
     const { chatId } = input
+    const text = input.text.replaceAll('\r\n', '\n').trim()
+    const command = parseSlash(text)
+    const isClearing = command?.name === 'clear'
+    // The user is asked before he sends something. For the others nobody may be there to answer. To look takes a moment, in
+    // which a message of his own is still taken.
+    const job = source === 'human' ? undefined : await this.endsForNextTurn(chatId, isClearing)
+    if (job && this.get(chatId)) {
+      if (source === 'agent') this.tellOfColleague(chatId, job)
+      return refuse(stillWorks(job))
+    }
     const meta = this.get(chatId)
     if (this.switching.has(chatId)) return refuse('Беседа переносится в другой движок')
     if (!meta) return refuse('чат не найден')
-    const text = input.text.replaceAll('\r\n', '\n').trim()
     const attachments = input.attachments?.filter(Boolean) ?? []
     if (!text && attachments.length === 0) return refuse('пустой ход')
-    const command = parseSlash(text)
-    const isClearing = command?.name === 'clear'
     if (isClearing && command.args) return refuse('Отправьте /clear отдельно, а остальное — следующим сообщением')
     if (this.isBusy(chatId)) return refuse(TURN_UNDER_WAY)
 
@@ -242,12 +249,6 @@ export class ChatManager {
     const deliver = async () => {
       if (Object.keys(options).length > 0) await this.update(chatId, options)
       const endsProgram = isClearing || (await this.live.isBehind(chatId))
-      // The user is asked before he sends something. For the others nobody may be there to answer.
-      const job = endsProgram && source !== 'human' && (await this.leftComputing(chatId))
-      if (job) {
-        if (source === 'agent') this.tellOfColleague(chatId, job)
-        return refuse(stillWorks(job))
-      }
       if (this.isDisposed) return refuse('Приложение закрывается')
       if (endsProgram && this.hasOwnTurn(chatId)) return refuse(TURN_UNDER_WAY)
       if (isClearing) return this.clear(chatId, input.messageId)

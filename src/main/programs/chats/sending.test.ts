@@ -475,6 +475,22 @@ test('what others than the user send ends no training, since nobody may be there
   expect(await manager.send({ chatId, text: 'готово' }, 'agent')).toMatchObject({ ok: true })
 })
 
+test("the user's own message is taken while it is looked up whether a colleague's has to wait", async () => {
+  const { manager, thread, say } = createTestManager()
+  const chatId = await thread()
+  const engine = await say(chatId)
+  engine.end()
+  leaveServer(engine)
+  startTraining()
+  const { open, opened } = gate()
+  vi.spyOn(platform as Required<typeof platform>, 'computingIn').mockImplementation(() => opened.then(() => []))
+  manager.outdatePrograms()
+  const sent = manager.send({ chatId, text: 'готово' }, 'agent')
+  expect(await manager.send({ chatId, text: 'как идёт?' })).toMatchObject({ ok: true })
+  open()
+  expect(await sent).toEqual(BUSY)
+})
+
 const ENDS_PROGRAM: [what: string, act: (manager: Manager, chatId: string) => Promise<unknown>][] = [
   ['clears the memory', (manager, chatId) => manager.send({ chatId, text: '/clear' })],
   ['chooses another program', (manager, chatId) => manager.update(chatId, { engine: 'codex' })],

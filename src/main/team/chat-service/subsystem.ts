@@ -234,7 +234,7 @@ export function createChatService(deps: ChatServiceDeps) {
       const trusts = await shell.trusts(folder, engine, { signal, asked, more }).finally(() => answered())
       if (trusts === undefined) return NO_ANSWER
     }
-    const job = signal.aborted ? undefined : await (clears ? manager.leftComputing(id) : manager.endsForNextTurn(id))
+    const job = signal.aborted ? undefined : await manager.endsForNextTurn(id, clears)
     if (job && !(await mayEnd(id, job, clears ? forStep : forTurn, signal)) && !signal.aborted) return stillWorks(job)
     // To see whether there is something to ask takes a moment, too.
     return signal.aborted ? BROKEN_OFF : undefined
