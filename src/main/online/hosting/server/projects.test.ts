@@ -323,6 +323,11 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { kind: 'auto', dockerfile: start('python app.py') },
   ]),
   [
+    'Streamlit, whose errors may name keys',
+    { 'requirements.txt': 'streamlit', 'app.py': 'import streamlit as st' },
+    { kind: 'web', dockerfile: expect.stringMatching(/^ENV .* STREAMLIT_CLIENT_SHOW_ERROR_DETAILS=false$/m) },
+  ],
+  [
     'a Python bot',
     { 'requirements.txt': 'AioGram>=3', 'bot.py': 'x' },
     { kind: 'worker', dockerfile: start('python bot.py') },
@@ -646,6 +651,30 @@ it.skipIf(!hasPython)('a site goes on as such with the start command that a noti
       },
     ])
   }
+})
+
+it.skipIf(!hasPython)('strangers see no code in the errors of a site that its developer starts with a debugger', () => {
+  const run = (debug: string) => `app = create_app(debug=True)
+if __name__ == "__main__":
+    app.run(
+        host="0.0.0.0", port=int(os.environ.get("PORT", 5000)),
+        ${debug},
+    )
+`
+  const project = write(join(folder, 'debugger'), { 'requirements.txt': 'flask', 'run.py': run('debug=True') })
+  const [plan] = callScript([`detect(${JSON.stringify(project)}, {})`]) as [{ dockerfile: string }]
+  const step = /^RUN (sed .*)$/m.exec(plan.dockerfile)?.[1] ?? ''
+  const inImage = execFileSync('sh', ['-c', step.replace(' -i ', ' ')], { cwd: project, encoding: 'utf8' })
+  expect(inImage).toBe(run('debug=False'))
+  // Of an image with a Dockerfile of its own nothing is changed.
+  const noticeWith = (command: string) => {
+    write(project, { Dockerfile: `COPY run.py .\nCMD ${command}` })
+    return (callScript([`detect(${JSON.stringify(project)}, {})`])[0] as { notice: string }).notice
+  }
+  expect(noticeWith('["python", "-u", "run.py"]')).toContain('Уберите debug=True из run.py ')
+  expect(noticeWith('["gunicorn", "run:app"]')).toBe('')
+  write(project, { 'run.py': run('# debug=True') })
+  expect(noticeWith('python run.py')).toBe('')
 })
 
 it.skipIf(!hasPython)('a page that was built for another address is found out', () => {

@@ -111,6 +111,14 @@ NOT_PREPARED = (
 # Nobody but the project knows what to give one that must be given something.
 FACTORY_RE = re.compile(r"(?m)^def ((?:create|make)_app)\(\s*(?:\w[^,()=]*=[^,()]*(?:,\s*|(?=\))))*\)")
 
+# Programs that serve visitors by themselves mostly ask for Flask's debugger, which shows everybody the code at each error.
+PYTHON_FILE_RE = re.compile(r"""\bpython[\d.]*(?:["', ]+-\w+)*["', ]+(\w[\w./-]*\.py)\b""")
+DEBUG_ON_RE = re.compile(r"(?m)^[^#\n]*[.]run[_a-z]*\((?:[\s\S]*\n)?[^#\n]*debug *= *True")
+DEBUG_OFF = "RUN sed -i '/[.]run[_a-z]*(/,$s/debug *= *True/debug=False/' "
+IN_DEBUG = (
+    "Сайт запускается в режиме отладки, и при ошибке посетители видят его код. Уберите debug=True из {} и опубликуйте снова."
+)
+
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
 
@@ -280,6 +288,11 @@ def detect(folder, wishes):
     )
 
 
+def run_in_debug(folder, commands):
+    started = sorted(set(PYTHON_FILE_RE.findall(commands)))
+    return [path for path in started if DEBUG_ON_RE.search(read_text(folder, path))]
+
+
 def docker_plan(folder, wishes):
     if not has(folder, "Dockerfile"):
         raise Failure("NO_DOCKERFILE", "type=docker, но Dockerfile в проекте нет")
@@ -293,6 +306,7 @@ def docker_plan(folder, wishes):
     upgrade = lacking_upgrade(folder, text)
     told = [told_migrations("Alembic", "CMD", upgrade)] if upgrade else []
     told += [NOT_STARTED.format(", ".join(idle)) + IN_DOCKER] if idle else []
+    told += [IN_DEBUG.format(path) for path in run_in_debug(folder, text)]
     return {
         "runtime": "docker",
         "kind": kind,
@@ -709,10 +723,12 @@ def python_plan(folder, wishes):
         "FROM python:{}-slim".format(tag),
         "WORKDIR /app",
         "ENV PYTHONUNBUFFERED=1 PIP_NO_CACHE_DIR=1 PIP_DISABLE_PIP_VERSION_CHECK=1 HOST=0.0.0.0"
-        " GRADIO_SERVER_NAME=0.0.0.0",
+        # Streamlit shows errors to every visitor, with the addresses and keys that they name.
+        " GRADIO_SERVER_NAME=0.0.0.0 STREAMLIT_CLIENT_SHOW_ERROR_DETAILS=false",
         "COPY . .",
         "RUN " + install,
     ]
+    lines += [DEBUG_OFF + path for path in run_in_debug(folder, start)]
     if django:
         lines += fit_settings(*django)
     for command in filter(None, (wishes.get("build"), COLLECT if django else "")):
