@@ -783,6 +783,30 @@ it.skipIf(!hasPython)(
   },
 )
 
+it.skipIf(!hasPython)("whoever publishes a new Django site reads that his database's accounts work there too", () => {
+  const data = (name: string) => join(folder, 'accounts', name, 'data')
+  const begin = (name: string, user: string) => {
+    mkdirSync(join(data(name), 'media'), { recursive: true })
+    const database = `__import__("sqlite3").connect("${data(name)}/db.sqlite3")`
+    return `${database}.executescript("CREATE TABLE auth_user (username, password); ${user}") and None`
+  }
+  const admin = "INSERT INTO auth_user VALUES ('admin', 'pbkdf2_sha256$870000$c2FsdA$aGFzaA==')"
+  const published = (name: string, more = '') => `publish({"name": "${name}", "kind": "worker"${more}}, "r", "")`
+  const stubs = [
+    `app_path=lambda *parts: "/".join(["${folder}/accounts", *parts]), built_plan=lambda *_: {"runtime": "python"}`,
+    'say=str, receive_project=str, manifest=str, start_release=lambda *_: "", go_live=lambda _: []',
+  ]
+  const answers = callScript([
+    begin('shop', admin),
+    begin('empty', ''),
+    `globals().update(${stubs.join(', ')})`,
+    published('shop'),
+    published('empty'),
+    published('shop', ', "release": "q"'),
+  ])
+  expect(answers.slice(3)).toEqual([expect.stringContaining('Учётные записи из вашей базы действуют'), '', ''])
+})
+
 it.skipIf(!hasPython)(
   'a Django site that shows uploaded pictures goes on doing so, also after the next publication',
   () => {

@@ -1,5 +1,5 @@
-# Programs that give visitors the whole folder in which they lie, as `express.static('.')` does. Everybody could read their
-# databases and keys there.
+# What strangers get that was only meant for the developer. Programs may give visitors the whole folder in which they lie, as
+# `express.static('.')` does: everybody could read their databases and keys there.
 
 import os
 import re
@@ -22,6 +22,22 @@ ANSWERS = 5
 PAGES_RE = re.compile(r"(?i).+\.(?:x?html?|php|phtml|ejs|hbs|handlebars|mustache|pug|njk|twig|jinja2?|j2|tpl|erb)")
 # Many appear only once the program runs.
 DATABASES = ["*." + kind + part for kind in ("db", "sqlite", "sqlite3") for part in ("", "-wal", "-shm", "-journal")]
+# How Django's databases keep passwords.
+PASSWORD = b"pbkdf2_sha256$"
+ACCOUNTS_PUBLISHED = (
+    "Учётные записи из вашей базы действуют и на сайте. Если у администратора простой пароль, например admin, смените его"
+    " сейчас на странице /admin/password_change/."
+)
+
+
+def told_accounts(data):
+    """Of a new site, which begins with its developer's database. Those made for trials have the passwords that strangers try
+    first."""
+    for path in filter(os.path.isfile, (os.path.join(data, name) for name in os.listdir(data))):
+        with open(path, "rb") as file:
+            if any(PASSWORD in line for line in file):
+                return ACCOUNTS_PUBLISHED
+    return ""
 
 
 def beginning(path):

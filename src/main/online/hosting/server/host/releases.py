@@ -11,7 +11,7 @@ from .apps import container_name, hosted_app
 from .backends import backends_beside, idle_backends
 from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
-from .exposed import closed_addresses, gives_own_folder, hidden_in
+from .exposed import closed_addresses, gives_own_folder, hidden_in, told_accounts
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
 from .proxy import apply_routes, await_certificate
@@ -377,7 +377,8 @@ def publish(record, release, folder):
         record["closed"] = closed_addresses(source, hidden) if is_open else []
         # `keys` names the secret files already.
         others = [path for path in hidden if not keys or os.path.join(source, path) not in secret]
-        notice = " ".join(filter(None, [started, plan.get("notice"), keys, told_left(others, OWN_FOLDER)]))
+        accounts = "" if former["previous"] else told_accounts(app_path(name, "data"))
+        notice = " ".join(filter(None, [started, plan.get("notice"), keys, told_left(others, OWN_FOLDER), accounts]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))
