@@ -44,7 +44,7 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const memory = context && fitMemory(context.memory, memoryTokens)
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
-  const notesLeftOut = context && memory && context.memory.length - memory.length
+  const notesLeftOut = context?.memory.filter(({ text }, at) => memory?.[at]?.text !== text).map(({ name }) => name)
   const keepsServices = Boolean(routineRunId && !platform.isWindows)
   const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), keepsServices, cwd, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')

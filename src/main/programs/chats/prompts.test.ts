@@ -51,18 +51,18 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
   ])
 })
 
-test('an agent hears of the notes that found no room', async () => {
+test('an agent hears which notes found no room, the oldest first', async () => {
   const home = createDataFolder()
   const card = { name: 'Аня', brief: '', home, places: [], writeSkills: false, canMessageAgents: false }
-  const memory = ['новая', 'старая', 'давняя'].map((name) => ({ name, text: 'x'.repeat(1600) }))
+  const memory = ['новая', 'дневник', 'старая', 'правила'].map((name) => ({ name, text: 'x'.repeat(1100) }))
   const agent = { ...card, access: 'full' as const, memoryBudgetTokens: 500 }
   const { manager, say } = createTestManager({ agentContext: async () => ({ agent, memory, skills: [] }) })
   const { id } = await manager.create({ kind: 'agent', agentId: 'a' })
   const { systemPromptFile, instructions } = (await say(id)).config
   const prompt = readFileSync(systemPromptFile, 'utf8')
-  expect(prompt).toMatch(/## новая\nx+\nЕщё заметок, которым здесь не хватило места: 2\./)
+  expect(prompt).toMatch(/## новая\nx+\n## дневник\nx+\n…\nЗаметки, .+: правила, старая, дневник\./)
   // What changes by itself is no reason to tell a conversation all the rest anew.
-  expect(instructions).toMatchObject({ lasting: expect.not.stringMatching(/Сегодня|xxx|Ещё заметок/), memory })
+  expect(instructions).toMatchObject({ lasting: expect.not.stringMatching(/Сегодня|xxx|Заметки, которым/), memory })
 })
 
 test('an agent that may only read is not told to write anything, nor to end with a plan', () => {

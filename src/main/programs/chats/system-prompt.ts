@@ -1,3 +1,4 @@
+import { cut } from '#shared/base'
 import type { AgentAccess, ChatEngineId, ChatKind } from '#shared/programs/chats'
 import type { AgentCard, AgentContext, MemoryNote } from './teammate.ts'
 
@@ -6,6 +7,8 @@ const NOTE_TOKENS = 4
 /** Less than this says nothing. */
 const SHORTEST_CUT_TOKENS = 200
 const CHARACTERS_PER_TOKEN = 3
+/** Characters. An agent may have made hundreds of notes. */
+const LEFT_OUT_NAMES = 2000
 
 export function estimateTokens(text: string): number {
   const other = text.replace(/[\u0400-\u04ff]/g, '').length
@@ -110,17 +113,19 @@ interface SystemPromptInput extends Partial<AgentContext> {
   /** The date; empty for none. */
   today?: string
   workspaceName?: string
-  /** How many notes of the agent found no room in `memory`. */
-  notesLeftOut?: number
+  /** The names of the agent's notes that found no room in `memory`, or not all of it. The newest first. */
+  notesLeftOut?: string[]
 }
 
 export function buildSystemPrompt(input: SystemPromptInput): string {
-  const { kind, cwd, workspaceName, agent, memory = [], notesLeftOut = 0, skills = [] } = input
+  const { kind, cwd, workspaceName, agent, memory = [], notesLeftOut = [], skills = [] } = input
   const { today = new Date().toLocaleDateString('sv') } = input
   const notes = memory.map(noteText)
-  if (agent && notesLeftOut > 0) {
+  if (agent && notesLeftOut.length > 0) {
+    // What the user has said once and for all is among the oldest.
+    const names = cut(notesLeftOut.toReversed().join(', '), LEFT_OUT_NAMES)
     notes.push(
-      `Ещё заметок, которым здесь не хватило места: ${notesLeftOut}. Они в ${agent.home}/memory: поищи там, прежде чем решить, что чего-то не знаешь.`,
+      `Заметки, которым здесь не хватило места, хотя бы отчасти: ${names}. Они в ${agent.home}/memory: прочитай те, что могут касаться дела, прежде чем действовать или решить, что чего-то не знаешь.`,
     )
   }
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
