@@ -146,6 +146,19 @@ test('the agent finds the screenshots of a failed check until its turn has ended
   await vi.waitFor(() => expect(readdirSync(`${project.root}-worktrees`)).toEqual(copies))
 })
 
+test('an agent whose checks lack the .env of a folder in a larger project reads what brings just that one', async () => {
+  const project = taskProject({ 'apps/api/a.txt': '', '.gitignore': '.env\n' })
+  project.write({ 'apps/api/.env': 'A=1' })
+  const { service, until, prompts } = taskService(project, writesHello)
+  const root = project.path('apps/api')
+  const { id } = await service.create(taskInput(root, { quality: { ...quality('test -f .env'), maxFixAttempts: 1 } }))
+  await service.start(id)
+  await until(id, hasSettled)
+  const [config = ''] = /\{"version":1.*?\}/.exec(prompts[1] ?? '') ?? []
+  project.commit({ '.yelto/workspace.json': config })
+  expect((await inspectWorkspace(root)).copies).toMatchObject([{ path: 'apps/api/.env' }])
+})
+
 test.each([
   ['a generated file', 'test -f generated.go', 'сгенерированного там нет'],
   ['a variable', 'test -n "$JAVA_HOME"', 'других (JAVA_HOME'],

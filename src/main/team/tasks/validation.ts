@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path'
+import { dirname, join, posix } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { commonDirOf, gitFailure, isCommitting, untilCommitted, worktreesDirOf } from '#main/base/git'
 import { composeAbove, howToChooseNode, projectOf, ReleaseLocks, shareCacheOfDvc, sketchOf } from '#main/project/copies'
@@ -73,14 +73,15 @@ const freshCopy = (
   setup: readonly string[],
   leftOut: readonly string[],
   sketch: string,
-  { ownerTeamId }: TaskRecord,
+  { ownerTeamId, workspace }: TaskRecord,
 ) =>
   'Проверки идут в свежей копии твоего коммита, слитого с веткой проекта. ' +
   `Снимки и отчёты, которые они оставили, до конца этого хода лежат в ${folder}: там только читай. ` +
   `${setup.length > 0 ? OWN_PACKAGES : COPIED_PACKAGES} ` +
   `Собранного (dist) и сгенерированного там нет${leftOut.length > 0 ? `, как и этих пакетов: ${named(leftOut)}` : ''}. ` +
   'Из переменных окружения там только CI=1 (tauri нужно CI=true), NO_COLOR=1, PATH, HOME и подобные и те, что названы под env в .yelto/workspace.json: других (JAVA_HOME, DOCKER_HOST, прокси) нет. ' +
-  'Файла .env вне git там нет, если до создания задачи не закоммитили .yelto/workspace.json с {"version":1,"copyFiles":[".env"]}. ' +
+  'Файла .env вне git там нет, если до создания задачи не закоммитили в корне репозитория .yelto/workspace.json с ' +
+  `{"version":1,"copyFiles":["${posix.join(workspace?.sub ?? '', '.env')}"]}. ` +
   'Если node там не той версии, что в .nvmrc, нужную выбирают в самой команде: ' +
   `${howToChooseNode()}. ` +
   'Плагины сборки на Java со старым JGit не находят там git: их шаг пропускают в самой команде ' +
