@@ -207,17 +207,31 @@ async function isKnown(source: string, target: string | undefined): Promise<bool
   return !/ missing$/m.test(await runGit(target, ['cat-file', '--batch-check'], { input }))
 }
 
+/** By the index, which also has the repositories that somebody has added to the project like any other folder. */
+async function submodulesInIndex(checkout: string): Promise<string[]> {
+  if (await plainFilesIn(await gitDirOf(checkout), 'none')) return []
+  const paths: string[] = []
+  await eachRecord(checkout, ['ls-files', '--stage', '-z'], (entry) => {
+    if (entry.startsWith('160000 ')) paths.push(entry.slice(entry.indexOf('\t') + 1))
+  })
+  return paths
+}
+
+/** What somebody has written in the folders of submodules that are not checked out: git never lists it, nor takes it into a commit. */
+export async function filesInEmptySubmodules(checkout: string): Promise<string[]> {
+  const empty = (await submodulesInIndex(checkout)).filter((path) => !isFilled({ path }, checkout))
+  if (empty.length === 0) return []
+  // Without an index these are folders like others.
+  const env = { GIT_INDEX_FILE: join(await gitDirOf(checkout), 'no-index') }
+  return gitList(checkout, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...empty], { env })
+}
+
 /**
  * The submodules in a checkout that is to be removed, also those that only the index names. Rejects when one has something
  * that `to` lacks.
  */
 export async function requireKnownSubmodules({ from, to }: Pick<Filling, 'from' | 'to'>): Promise<string[]> {
-  if (await plainFilesIn(await gitDirOf(from), 'none')) return []
-  const filled: string[] = []
-  await eachRecord(from, ['ls-files', '--stage', '-z'], (entry) => {
-    const path = entry.slice(entry.indexOf('\t') + 1)
-    if (entry.startsWith('160000 ') && isFilled({ path }, from)) filled.push(path)
-  })
+  const filled = (await submodulesInIndex(from)).filter((path) => isFilled({ path }, from))
   for (const path of filled) {
     const [source, target] = [join(from, path), join(to, path)]
     // The user may have told git to hide new files.

@@ -3,7 +3,16 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises'
 import { dirname, join, posix, relative } from 'node:path'
-import { commonDirOf, gitDirOf, ignoredAmong, prefixOf, safeFile, topLevelOf, trackedIn } from '#main/base/git'
+import {
+  commonDirOf,
+  filesInEmptySubmodules,
+  gitDirOf,
+  ignoredAmong,
+  prefixOf,
+  safeFile,
+  topLevelOf,
+  trackedIn,
+} from '#main/base/git'
 import { readOptional } from '#main/base/platform'
 import { excludeServiceFiles } from '#main/project/files'
 import { listOrEmpty, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
@@ -144,7 +153,7 @@ export async function bringInstalled(project: string, copy: string, { instructio
 
 /**
  * Servers, skills and instructions, by their paths in a worktree, that it alone has as they are and that git doesn't show there:
- * they would be lost with it.
+ * they would be lost with it. So would all that lies in the folder of an empty submodule.
  */
 export async function hiddenWork(worktree: string): Promise<string[]> {
   if (!existsSync(worktree)) return []
@@ -165,5 +174,5 @@ export async function hiddenWork(worktree: string): Promise<string[]> {
     return !known.map(writtenIn).includes(writtenIn(await contentOf(join(top, path))))
   }
   const areOnlyHere = await Promise.all(hidden.map(isOnlyHere))
-  return hidden.filter((_, at) => areOnlyHere[at])
+  return [...hidden.filter((_, at) => areOnlyHere[at]), ...(await filesInEmptySubmodules(top))]
 }

@@ -7,6 +7,7 @@ import {
   changedEntries,
   committable,
   discardDirOf,
+  filesInEmptySubmodules,
   gitLineOrEmpty,
   idleSubmodules,
   ignoredBefore,
@@ -107,6 +108,7 @@ export async function workOnlyIn(paneCopy: PaneCopy): Promise<{ files: number; c
     await unreleasedWork(paneCopy, true),
     ...(await workInside(paneCopy)),
     ...(await workApart(paneCopy, true)),
+    { files: (await filesInEmptySubmodules(paneCopy.copy)).length, commits: 0 },
   ]
   const sum = (amounts: number[]) => amounts.reduce((one, other) => one + other)
   return { files: sum(all.map(({ files }) => files)), commits: sum(all.map(({ commits }) => commits)) }

@@ -162,7 +162,8 @@ export const withFound = (
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences(repo: string, released: Released, contents: ReleasedContents, failure: string): string[] {
   const { left, submodules, undone } = released
-  const { settingsInTheWay, settingsKept, packages, environments, sources, repositories, worktrees, staying } = contents
+  const { settingsInTheWay, settingsKept, packages, environments, sources, repositories, unseen, worktrees, staying } =
+    contents
   const databases = [...new Set([...released.databases, ...contents.databases])]
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
@@ -215,6 +216,10 @@ function differences(repo: string, released: Released, contents: ReleasedContent
       `Работа в отдельных репозиториях внутри проекта осталась только в твоей копии: ${named(repositories)}. Закоммить её там, передай новой веткой в такой же репозиторий основной папки (git push ${quoted(join(repo, repositories[0] ?? ''))} HEAD:refs/heads/<имя>) и скажи пользователю, что эту ветку надо слить.`,
     ],
     [
+      unseen,
+      `Эти файлы лежат там, где у проекта отдельный репозиторий, а в твоей копии пустая папка, поэтому git их не видит, и они не выпущены: ${named(unseen)}. Склонируй этот репозиторий из основной папки во временную, перенеси файлы туда, проверь, закоммить и передай новой веткой (git push origin HEAD:refs/heads/<имя>). Скажи пользователю, что эту ветку надо слить.`,
+    ],
+    [
       worktrees,
       `Работа из других твоих git worktree не выпущена: ${named(worktrees.map(({ path, branch }) => `${path} (ветка ${branch})`))}. Если просили выпустить её, закоммить её там, затем перенеси в ветку своей копии (в папке копии: git ${worktrees[0]?.step}) и снова start.`,
     ],
@@ -252,6 +257,7 @@ const NOTHING: ReleasedContents = {
   sources: [],
   databases: [],
   repositories: [],
+  unseen: [],
   worktrees: [],
   staying: [],
 }
@@ -277,7 +283,8 @@ export function releasedReply(
     0,
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
-      : takenOut.length + undone.length + beside.repositories.length + beside.worktrees.length > 0 || unreleasedBranch
+      : [takenOut, undone, beside.repositories, beside.unseen, beside.worktrees].some(({ length }) => length > 0) ||
+          unreleasedBranch
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
     unreleasedBranch &&

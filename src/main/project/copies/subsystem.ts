@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
-import { bringBackTakenOut, hooksEnvironment, whenUnlocked } from '#main/base/git'
+import { bringBackTakenOut, filesInEmptySubmodules, hooksEnvironment, whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
@@ -330,11 +330,12 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       const copy = [...registry.copies.values()].find((each) => isInside(each.copy, folder))
       if (copy) await contents.bringSettings(copy)
     },
-    /** Skills, servers and instructions, by their paths, that a worktree alone has as they are and git doesn't show. */
+    /** See `hiddenWork`, also for the copies of panes. */
     async hiddenWork(worktree: string): Promise<string[]> {
       await registry.loaded()
       const copy = [...registry.copies.values()].find((each) => pathKey(each.copy) === pathKey(worktree))
-      return copy ? (await contents.onlyHere(copy)).filter(isInstalled) : hiddenWork(worktree)
+      if (!copy) return hiddenWork(worktree)
+      return [...(await contents.onlyHere(copy)).filter(isInstalled), ...(await filesInEmptySubmodules(worktree))]
     },
     titleOf: (paneId: string): string => panes.titleOf(paneId),
     /** Answers a command of the release script. */

@@ -58,6 +58,42 @@ test('what an agent does in a repository inside the project keeps its copy until
   expect(await unreleased()).toBeUndefined()
 })
 
+test('what is written where the project has a repository that only its index names is never taken for released, nor lost', async () => {
+  const { main: project } = await openProject({ '.gitignore': 'deps/\n' })
+  const client = service(project, 'client')
+  project.commit({})
+  const app = await startCopies(project.root)
+  const unreleased = async () => (await app.unreleased('pane-a'))[0]?.amount
+  const copy = await app.launch('pane-a')
+  const feat = folderAt(`${project.root}-worktrees/feat`)
+  project.git('worktree', 'add', '-q', feat.root)
+  expect([await unreleased(), await app.hiddenWork(feat.root)]).toEqual([undefined, []])
+
+  for (const place of [copy, feat]) {
+    place.write({ 'client/app/заказ.tsx': 'форма', 'client/deps/a.js': '' })
+    expect(place.git('status', '--porcelain')).toBe('')
+    expect(await app.hiddenWork(place.root)).toEqual(['client/app/заказ.tsx'])
+  }
+  expect(await unreleased()).toEqual({ files: 1, commits: 0 })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('ГОТОВО: новых изменений нет.\n')
+  expect(text).toContain('они не выпущены: client/app/заказ.tsx.')
+  await app.ask('pane-a', 'done')
+  await app.closeAll()
+  expect(copy.read('client/app/заказ.tsx')).toBe('форма')
+
+  // As the agent was told.
+  const clone = folderAt(copy.path('../clone'))
+  client.git('clone', '-q', '.', clone.root)
+  renameSync(copy.path('client/app'), clone.path('app'))
+  clone.commit({})
+  clone.git('push', '-q', 'origin', 'HEAD:refs/heads/order')
+  expect(client.git('show', 'order:app/заказ.tsx')).toBe('форма')
+  expect(await unreleased()).toBeUndefined()
+  await (await startCopies(project.root)).closeAll()
+  expect(copy.has('.')).toBe(false)
+})
+
 test('work in worktrees that an agent has made for features is never taken for released, nor lost with its copy', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\ndata/\n' })
   const unreleased = async () => (await app.unreleased('pane-a'))[0]?.amount

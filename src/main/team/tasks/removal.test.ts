@@ -2,7 +2,7 @@ import { existsSync, readdirSync, renameSync, symlinkSync, truncateSync, writeFi
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitDirOf } from '#main/base/git'
-import { folderAt, startWork } from '#main/base/git/testing'
+import { folderAt, initRepo, startWork } from '#main/base/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import { taskInput, taskProject, taskService } from './testing.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
@@ -15,6 +15,8 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
     const files = { 'README.md': 'проект\n', 'docs/report.pdf': 'старый', '.gitignore': ignored }
     const project = taskProject({ ...files, '.yelto/workspace.json': config })
     const skill = '.claude/skills/demo/SKILL.md'
+    initRepo(project.path('client'), { 'a.txt': '' })
+    project.commit({})
     project.write({ [skill]: 'Раз', '.env': 'A=1', 'next-env.d.ts': 'types' })
     const chats: string[] = []
     const gone = vi.fn()
@@ -34,7 +36,7 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
       folderAt(worktree).write({ 'README.md': 'иначе\n', 'notes.txt': '', 'film.mp4': Buffer.alloc(9_000_000) })
       folderAt(worktree).write({ [skill]: 'Лучше', '.env': 'A=2', 'reports/sales.csv': '1' })
       folderAt(worktree).write({ 'out/run 1/last.ckpt': '', 'out/README.md': '', 'out/app.js': '' })
-      folderAt(worktree).write({ 'out/report.pdf': 'свежий', 'api/AGENTS.local.md': '' })
+      folderAt(worktree).write({ 'out/report.pdf': 'свежий', 'api/AGENTS.local.md': '', 'client/new.txt': '' })
       // What a build has made in the user's folder too, or of the sources.
       folderAt(worktree).write({ 'next-env.d.ts': 'types', 'out/media/report.1a2b.pdf': 'старый' })
       folderAt(worktree).write({ '.husky/_/.gitignore': '*', '.husky/_/pre-commit': '' }) // as its packages do
@@ -46,7 +48,7 @@ test.each(['all in commits', 'files in no commit', 'no project any more', 'a cop
         truncateSync(join(folder, 'dump.bin'), 300 * 1024 * 1024)
       }
       await expect(service.remove(id, false)).rejects.toThrow(
-        'README.md, notes.txt, film.mp4, api/AGENTS.local.md, .claude/skills/demo, .env, out/report.pdf, out/run 1/last.ckpt, reports, dump.bin.',
+        'README.md, notes.txt, film.mp4, api/AGENTS.local.md, .claude/skills/demo, client/new.txt, .env, out/report.pdf, out/run 1/last.ckpt, reports, dump.bin.',
       )
     }
     if (has === 'no project any more') {

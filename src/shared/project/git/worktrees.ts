@@ -67,9 +67,9 @@ const MOST_NAMED = 5
 export const namedFiles = (paths: readonly string[]): string =>
   paths.slice(0, MOST_NAMED).join(', ') + (paths.length > MOST_NAMED ? '…' : '')
 
-/** Why a worktree goes only by force that has skills, servers or instructions as nobody else has them. */
+/** Why a worktree goes only by force that has files which git doesn't show and nobody else has. */
 export const sayHidden = (paths: readonly string[]): string =>
-  `Только здесь есть новые или изменённые скиллы, серверы и указания агентам, которых не видит Git: ${namedFiles(paths)}. ` +
+  `Только здесь есть новые или изменённые файлы, которых не видит Git: ${namedFiles(paths)}. ` +
   'Перенесите нужное в папку проекта или удалите копию принудительно.'
 
 export interface AgentConfigFile {

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
-import { databaseOf, isOfDatabase } from '#main/base/git'
+import { databaseOf, filesInEmptySubmodules, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
@@ -47,6 +47,8 @@ export interface ReleasedContents {
   databases: string[]
   /** those inside the project in which the agent has worked */
   repositories: string[]
+  /** new files in the folders of repositories that the copy doesn't have */
+  unseen: string[]
   /** the agent's own worktrees with work that the project lacks */
   worktrees: WorkApart[]
   /** other files and folders that git ignores and the agent has changed: they stay in the copy */
@@ -199,6 +201,7 @@ export function createContents(calls: TreeCalls) {
         databases: [...databases],
         sources,
         repositories: inside.filter(({ files, commits }) => files + commits > 0).map(({ path }) => path),
+        unseen: await filesInEmptySubmodules(paneCopy.copy),
         worktrees: await workApart(paneCopy, 'inTarget', folder),
         staying: [...data.filter((path) => !sources.includes(path)), ...generated],
       }
