@@ -76,6 +76,7 @@ export {
   idleSubmodules,
   isLeftBehind,
   ownSubmodules,
+  submodulesInIndex,
 } from './submodules.ts'
 export { createGit } from './subsystem.ts'
 export { bringBackTakenOut, keepTakenOut } from './taken-out.ts'

@@ -208,7 +208,7 @@ async function isKnown(source: string, target: string | undefined): Promise<bool
 }
 
 /** By the index, which also has the repositories that somebody has added to the project like any other folder. */
-async function submodulesInIndex(checkout: string): Promise<string[]> {
+export async function submodulesInIndex(checkout: string): Promise<string[]> {
   if (await plainFilesIn(await gitDirOf(checkout), 'none')) return []
   const paths: string[] = []
   await eachRecord(checkout, ['ls-files', '--stage', '-z'], (entry) => {

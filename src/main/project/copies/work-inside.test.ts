@@ -94,6 +94,23 @@ test('what is written where the project has a repository that only its index nam
   expect(copy.has('.')).toBe(false)
 })
 
+test('what an agent commits in its own clone of such a repository is told as not released, until the user has it', async () => {
+  const { main: project } = await openProject()
+  const client = service(project, 'client')
+  project.commit({})
+  const app = await startCopies(project.root)
+  const copy = await app.launch('pane-a')
+  client.git('clone', '-q', '.', copy.path('client'))
+  const clone = folderAt(copy.path('client'))
+  expect((await app.unreleased('pane-a'))[0]).toBeUndefined()
+  clone.commit({ 'order.go': '' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('осталась только в твоей копии: client.')
+  expect((await app.unreleased('pane-a'))[0]?.amount).toEqual({ files: 0, commits: 1 })
+  clone.git('push', '-q', client.root, 'HEAD:refs/heads/order')
+  expect((await app.unreleased('pane-a'))[0]).toBeUndefined()
+})
+
 test('work in worktrees that an agent has made for features is never taken for released, nor lost with its copy', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\ndata/\n' })
   const unreleased = async () => (await app.unreleased('pane-a'))[0]?.amount

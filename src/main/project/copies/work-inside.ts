@@ -10,6 +10,7 @@ import {
   isSameIn,
   reflogOf,
   repositoriesIn,
+  submodulesInIndex,
   topLevelOrNone,
   worktreesWithin,
 } from '#main/base/git'
@@ -27,21 +28,22 @@ interface WorkInside {
 }
 
 /**
- * Work in the repositories that lie in the project and are ignored there: the copy was given them whole, and no release takes it
- * along. What the user had changed there himself is none.
+ * Work in the repositories that lie in the project: no release takes it along. Those that are ignored there the copy was given
+ * whole, and what the user had changed in them himself is none. Of others, which only the index names, the agent has made a clone.
  */
 export async function workInside({ repo, copy }: PaneCopy): Promise<WorkInside[]> {
   const { trees } = await broughtInto(copy)
+  const named = new Set(await submodulesInIndex(copy))
   const found: WorkInside[] = []
   for (const path of await repositoriesIn(copy)) {
     const tree = trees.find((tree) => `${path}/`.startsWith(`${tree.path}/`))
-    if (!tree) continue
+    if (!tree && !named.has(path)) continue
     const [own, main] = [join(copy, path), join(repo, path)]
     const work = { path, files: 0, commits: await commitsOnlyIn(own, main) }
     for (const { path: file } of await changedInCopied(own)) {
       const entry = await entryAt(join(own, file))
       const isChanged = entry
-        ? Math.floor(entry.ctimeMs) > tree.at && !(await isSameIn(main, own, file))
+        ? Math.floor(entry.ctimeMs) > (tree?.at ?? 0) && !(await isSameIn(main, own, file))
         : await isThere(join(main, file))
       if (isChanged) work.files++
     }
