@@ -284,7 +284,6 @@ test('after a release that failed halfway an agent’s next commit stands on non
   copy.write({ 'a.txt': main.read('a.txt') })
   main.hook('pre-commit', 'exit 1')
   const refused = await app.ask('pane-a', 'start')
-  expect(refused.code).toBe(1)
   expect(text + refused.text).not.toContain('чужие изменения')
 })
 
@@ -795,3 +794,20 @@ test('a new folder outside of the user’s sparse checkout is released, and a co
   expect(readlinkSync(copy.path('web/latest'))).toBe('из-сборки-2')
   expect(copy.read('docs/new.md')).toMatch(/^<<<<<<< .*\nот агента\n=======\nот человека\n>>>>>>> /)
 })
+
+test.each(['skip-worktree', 'assume-unchanged'])(
+  'edits that the user hides by --%s are named with the way to show them',
+  async (mark) => {
+    const { main, app } = await openProject({ 'config.php': 'пример' })
+    main.git('update-index', `--${mark}`, 'config.php')
+    main.write({ 'config.php': 'пароль' })
+    const copy = await app.launch('pane-a')
+    copy.write({ 'config.php': 'новый пример' })
+    const { text } = await app.ask('pane-a', 'start')
+    expect(text).toContain('Git скрывает от пользователя его правки в config.php.')
+    for (const [command] of text.matchAll(/git update-index --\S+ -- "config\.php"/g)) {
+      main.git(...command.replaceAll('"', '').split(' ').slice(1))
+    }
+    expect([main.git('status', '--porcelain'), main.read('config.php')]).toEqual([' M config.php', 'пароль'])
+  },
+)

@@ -29,6 +29,7 @@ import {
   type LeftOut,
   leavesOutHooks,
   lostLetters,
+  overlookedIn,
   partedMigrations,
   runGit,
   runGitWithHooks,
@@ -122,6 +123,8 @@ export interface Blocked {
   kind: 'blocked'
   reason: string
   files: string[]
+  /** those of the files whose edits the user has told git to hide */
+  overlooked?: string[]
 }
 
 /** The main folder has another branch than the one that the work is for. */
@@ -485,7 +488,10 @@ async function carryOver(
       // What is new there would look taken back.
       if (error instanceof MovedOnError) return carryOver(paneCopy, order, found)
       // Told of the lock, an agent might remove it under the user's git.
-      return isGitLocked(error) ? blocked(GIT_AT_WORK) : refusalOf(gitFailure(error))
+      if (isGitLocked(error)) return blocked(GIT_AT_WORK)
+      const refusal = refusalOf(gitFailure(error))
+      const overlooked = new Set(await overlookedIn(repo))
+      return { ...refusal, overlooked: refusal.files.filter((file) => overlooked.has(file)) }
     }
   }
   Object.assign(paneCopy, { target, base: commit })

@@ -95,13 +95,18 @@ export function conflictReply(copy: string, files: readonly string[], unmarked: 
   )
 }
 
-export const blockedReply = ({ reason, files }: Blocked) =>
+/** Git takes only one of them at a time. */
+const HOW_TO_SHOW = ['--no-skip-worktree', '--no-assume-unchanged']
+
+export const blockedReply = ({ reason, files, overlooked = [] }: Blocked) =>
   reply(
     5,
     `ОСТАНОВЛЕНО: ${reason}`,
     files.length > 0 && 'Файлы:',
     ...listed(files.slice(0, MOST_FILES)),
     files.length > MOST_FILES && `  и ещё ${files.length - MOST_FILES}`,
+    overlooked.length > 0 &&
+      `Git скрывает от пользователя его правки в ${named(overlooked)}. Чтобы увидеть их в git status, пусть он выполнит в основной папке: ${HOW_TO_SHOW.map((mark) => `git update-index ${mark} -- ${overlooked.map(quoted).join(' ')}`).join(' и ')}`,
     `Твоя работа цела и сохранена в копии. Повтори start позже. Если закончишь раньше, коротко скажи пользователю: выпуск ждёт, пока в основной папке ${files.length > 0 ? 'закончат с этими файлами (закоммитят или уберут свои правки)' : 'с этим разберутся'}, и сам не продолжится — потом пусть попросит о нём снова.`,
   )
 
