@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
 import { createTeammates } from '#main/team/teammates'
 import { createEvents } from '#shared/base'
-import { CHAT_ENGINES, type ChatEvent, type ChatMeta } from '#shared/programs/chats'
+import { CHAT_ENGINES, type ChatEvent, type ChatMeta, type TurnSource } from '#shared/programs/chats'
 import { createRealTools } from './app-tools.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
@@ -64,9 +64,9 @@ function startTeam() {
   const chats = async () => manager
   const tools = createRealTools(place, { agents, threads: { chats, on: events.on, sendToTask: async () => undefined } })
 
-  async function turnIn(chatId: string, text: string) {
+  async function turnIn(chatId: string, text: string, source?: TurnSource) {
     const before = ends.length
-    expect(await manager.send({ chatId, text })).toMatchObject({ ok: true })
+    expect(await manager.send({ chatId, text }, source)).toMatchObject({ ok: true })
     return place.until(() => ends.slice(before).find((end) => end.chatId === chatId))
   }
   const newChat = async (agentId: string) => (await manager.create({ kind: 'agent', agentId })).id
@@ -128,7 +128,7 @@ test.each(CHAT_ENGINES)('a teammate on %s with full access runs a command, and n
 test('a teammate on Claude Code who may only read ends the run of a routine in words, and asks for no approval', async () => {
   const { id: agentId } = await team.create({ access: 'read' })
   const { id } = await team.manager.create({ kind: 'agent', agentId, routineRunId: 'run' })
-  expect(await team.turnIn(id, 'план Сводка; ответь сводка')).toMatchObject({ status: 'ok', text: 'сводка' })
+  expect(await team.turnIn(id, 'план Сводка; ответь сводка', 'routine')).toMatchObject({ status: 'ok', text: 'сводка' })
   const { events } = await team.manager.load(id)
   expect(events.filter(({ type }) => type === 'permission.request')).toEqual([])
 })

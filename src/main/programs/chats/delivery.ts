@@ -16,7 +16,7 @@ import { handOver } from './hand-over.ts'
 import { conversationOf, ENDED_WORK, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
-import { metaWith } from './meta.ts'
+import { isAwaited, metaWith } from './meta.ts'
 import { asEffort } from './options.ts'
 import { ownPrograms } from './own-programs.ts'
 import type { ChatRecords } from './records.ts'
@@ -204,13 +204,19 @@ export class Delivery {
 
     const trusted = await isTrusted(cwd)
     place.leftOut = await this.leftOut(current())
+    const wasAwaited = isAwaited(current())
     const launch = await prepareLaunch(current(), { project, trusted }, plan, deps)
     const { surroundings, session, hasOtherLogin, hasOtherSkills } = launch
+    /** The agent still believes that it must finish all its work within the turn. */
+    const isFreeByNow = () => {
+      const meta = this.records.get(chatId)
+      return wasAwaited && meta !== undefined && !isAwaited(meta)
+    }
     place.isOutdated = async () =>
       hasOtherLogin() ||
       (!trusted && (await isTrusted(cwd))) ||
-      // No switch for a skill is worth the server that the agent has left running.
-      (hasOtherSkills() && !(await this.live.leavesWork(chatId)))
+      // Neither is worth the server that the agent has left running.
+      ((hasOtherSkills() || isFreeByNow()) && !(await this.live.leavesWork(chatId)))
     if (place.isBehind) {
       // The user has chosen otherwise meanwhile.
       session?.release()

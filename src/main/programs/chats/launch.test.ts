@@ -254,24 +254,40 @@ test.each([
 
 test('agents of tasks and routines, and whom a teammate waits for, finish all their work within the turn', async () => {
   createDataFolder()
-  const { thread, say } = createTestManager()
-  const limits = [{ gitBranch: 'yelto/task-1' }, { routineRunId: 'run' }, { answersTo: 'asker' }, {}].map(
-    async (chat) => {
-      const { config } = await say(await thread(chat))
-      const { env, settingsFile = '/dev/null', systemPromptFile, providerConfig = {} } = config
-      const hasMonitor = !readFileSync(settingsFile, 'utf8').includes('Monitor')
-      // A training or the like takes hours, and nothing would come of it later.
-      const mayWait = Number(env.BASH_MAX_TIMEOUT_MS) > 12 * 3_600_000
-      const isToldTo = readFileSync(systemPromptFile, 'utf8').includes('дождись в самом ходе')
-      const ofTurn = [env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, hasMonitor, providerConfig['features.goals']]
-      return [...ofTurn, mayWait, isToldTo]
-    },
-  )
+  const { manager, thread, say } = createTestManager()
+  /** Writes to the agent once nobody else waits for what it does. */
+  const goOn = async (chatId: string) => {
+    await manager.update(chatId, { answersTo: '' })
+    return say(chatId)
+  }
+  const run = { routineRunId: 'run' }
+  const asked = { answersTo: 'asker' }
+  const chats = [
+    [{ gitBranch: 'yelto/task-1' }, 'human'],
+    [run, 'routine'],
+    [asked, 'agent'],
+    [{}, 'human'],
+    [run, 'routine', goOn],
+    [asked, 'agent', goOn],
+  ] as const
+  const limits = chats.map(async ([chat, source, next]) => {
+    const chatId = await thread(chat)
+    const first = await say(chatId, 'привет', source)
+    first.end()
+    const { config } = (await next?.(chatId)) ?? first
+    const { env, settingsFile = '/dev/null', systemPromptFile, providerConfig = {} } = config
+    const hasMonitor = !readFileSync(settingsFile, 'utf8').includes('Monitor')
+    // A training or the like takes hours, and nothing would come of it later.
+    const mayWait = Number(env.BASH_MAX_TIMEOUT_MS) > 12 * 3_600_000
+    const isToldTo = readFileSync(systemPromptFile, 'utf8').includes('дождись в самом ходе')
+    const ofTurn = [env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, hasMonitor, providerConfig['features.goals']]
+    return [...ofTurn, mayWait, isToldTo]
+  })
   expect(await Promise.all(limits)).toEqual([
     ['1', false, false, true, true],
     ['1', false, false, true, true],
     ['1', false, false, true, true],
-    [undefined, true, undefined, false, false],
+    ...Array(3).fill([undefined, true, undefined, false, false]),
   ])
 })
 
@@ -284,15 +300,15 @@ test('a teammate asks for the approval of a plan only where the user waits for o
   }
   const { manager, say } = createTestManager({ agentContext })
   const chats = [
-    { agentId: 'reads', routineRunId: 'run' },
+    { agentId: 'reads', routineRunId: 'run', source: 'routine' as const },
     { agentId: 'reads', answersTo: 'asker' },
     { agentId: 'reads' },
     // The user goes on with what a run has found.
     { agentId: 'writes', routineRunId: 'run', permissionMode: 'plan' },
   ]
-  const plans = chats.map(async (chat) => {
+  const plans = chats.map(async ({ source, ...chat }) => {
     const { id } = await manager.create({ kind: 'agent', ...chat })
-    const { settingsFile = '/dev/null' } = (await say(id)).config
+    const { settingsFile = '/dev/null' } = (await say(id, 'привет', source)).config
     return !readFileSync(settingsFile, 'utf8').includes('ExitPlanMode')
   })
   expect(await Promise.all(plans)).toEqual([false, false, true, true])

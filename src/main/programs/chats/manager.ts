@@ -243,6 +243,8 @@ export class ChatManager {
     if (!text && attachments.length === 0) return refuse('пустой ход')
     if (isClearing && command.args) return refuse('Отправьте /clear отдельно, а остальное — следующим сообщением')
     if (this.isBusy(chatId)) return refuse(TURN_UNDER_WAY)
+    const isFromUser = source === 'human' || source === 'yelt'
+    if (meta.routineRunId && isFromUser && !meta.takenOver) this.records.put(metaWith(meta, { takenOver: true }))
 
     const options = changedOptions(input, meta)
     const stopping = new AbortController()

@@ -69,6 +69,7 @@ const storedMeta = fields<ChatMeta>({
   lastText: upTo(LAST_TEXT_LENGTH),
   lastUsage: storedUsage,
   routineRunId: upTo(120),
+  takenOver: onlyTrue,
   answersTo: safeChatId,
   planRevisions: (value) => Math.max(0, Math.floor(finite(value))) || undefined,
   createdAt: time,
@@ -96,9 +97,9 @@ export function metaWith(meta: ChatMeta, change: Partial<ChatMeta>): ChatMeta {
   return Object.fromEntries(entries.filter(([, value]) => value !== undefined)) as unknown as ChatMeta
 }
 
-/** The user himself works with this chat's agent: it belongs to no task and no run of a routine. */
-export const isUsers = ({ cwd, gitBranch, routineRunId }: ChatMeta): boolean =>
-  !routineRunId && !isTaskWorktree(cwd, gitBranch)
+/** The user himself works with this chat's agent: it belongs to no task, nor to a routine's run that he has left alone. */
+export const isUsers = ({ cwd, gitBranch, routineRunId, takenOver }: ChatMeta): boolean =>
+  (!routineRunId || Boolean(takenOver)) && !isTaskWorktree(cwd, gitBranch)
 
 /** Somebody else takes the result as soon as the turn ends: a task, a run of a routine, or the teammate who has asked. */
 export const isAwaited = (meta: ChatMeta): boolean => !isUsers(meta) || Boolean(meta.answersTo)

@@ -360,20 +360,40 @@ test.each<[does: string, start: (engine: Awaited<ReturnType<Say>>) => void]>([
 })
 
 test.each([
-  ['task', { gitBranch: 'yelto/task-1' }],
-  ['routine', { routineRunId: 'run' }],
-])('what the agent of a %s has left running ends with its rest, unless that computes', async (_, chat) => {
-  const endTraining = startTraining()
-  const { thread, say } = createTestManager()
-  const engine = await say(await thread(chat))
-  engine.end()
-  leaveServer(engine)
-  await vi.advanceTimersByTimeAsync(20 * MINUTE)
-  expect(engine.alive).toBe(true)
-  endTraining()
-  await vi.advanceTimersByTimeAsync(2 * MINUTE)
-  expect(engine.alive).toBe(false)
-})
+  ['task', { gitBranch: 'yelto/task-1' }, 'human'],
+  ['routine', { routineRunId: 'run' }, 'routine'],
+] as const)(
+  'what the agent of a %s has left running ends with its rest, unless that computes',
+  async (_, chat, source) => {
+    const endTraining = startTraining()
+    const { thread, say } = createTestManager()
+    const engine = await say(await thread(chat), 'привет', source)
+    engine.end()
+    leaveServer(engine)
+    await vi.advanceTimersByTimeAsync(20 * MINUTE)
+    expect(engine.alive).toBe(true)
+    endTraining()
+    await vi.advanceTimersByTimeAsync(2 * MINUTE)
+    expect(engine.alive).toBe(false)
+  },
+)
+
+test.each(['human', 'yelt'] as const)(
+  'a server of the agent in a report of a routine stays once the user goes on there (%s), who hears of it when he quits',
+  async (source) => {
+    const { manager, thread, say } = createTestManager()
+    const chatId = await thread({ routineRunId: 'run' })
+    const engine = await say(chatId, 'отчёт', 'routine')
+    engine.end()
+    leaveServer(engine)
+    expect(await manager.leavingWork()).toEqual([])
+    expect(await say(chatId, 'а за год?', source)).toBe(engine)
+    engine.end()
+    await vi.advanceTimersByTimeAsync(20 * MINUTE)
+    expect(engine.alive).toBe(true)
+    expect(await manager.leavingWork()).toMatchObject([{ id: chatId }])
+  },
+)
 
 test('a server that an agent has left running is not ended to make room for another chat', async () => {
   const { settings, thread, say } = createTestManager()

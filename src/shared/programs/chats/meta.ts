@@ -43,6 +43,8 @@ export interface ChatMeta extends EngineOptions {
   /** Summed over all turns. */
   lastUsage?: ChatUsage
   routineRunId?: string
+  /** The user has gone on talking below what the run of a routine has brought, himself or through YeltoAgent. */
+  takenOver?: true
   /** The chat in which another teammate has asked for what this one answers, until he has the answer. */
   answersTo?: string
   planRevisions?: number
