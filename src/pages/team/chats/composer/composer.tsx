@@ -28,6 +28,8 @@ export interface ComposerProps {
   onStop(): void
   busy: boolean
   allowWhileBusy?: boolean
+  /** A card of the conversation waits for the user's answer. */
+  asks?: boolean
   disabled?: boolean
   /** The chat belongs to a task that may change nothing. */
   readOnly?: boolean
@@ -62,6 +64,7 @@ export interface ComposerProps {
 }
 
 const STILL_BUSY = 'Агент ещё отвечает. Текст останется здесь: отправьте его после ответа или остановите ход.'
+const ASKS = 'Агент ждёт вашего ответа: дайте его в карточке выше. Текст останется здесь.'
 
 function useNotice(): [text: string | undefined, show: (text: string) => void] {
   const [notice, setNotice] = useState<{ text: string }>()
@@ -145,7 +148,7 @@ export function Composer(props: ComposerProps) {
   const ready = canSend && (value.trim() !== '' || !!attachments?.paths.length)
 
   function send() {
-    if (busy && !allowWhileBusy && value.trim()) return showNotice(STILL_BUSY)
+    if (busy && !allowWhileBusy && value.trim()) return showNotice(props.asks ? ASKS : STILL_BUSY)
     if (canSend && files.areComing) return setHeld(true)
     if (!ready) return
     if (commands.run()) return

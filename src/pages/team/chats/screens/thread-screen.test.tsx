@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { act, screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
@@ -31,6 +31,35 @@ test.each([
   await renderPage(<ThreadScreen thread={chat} />)
   await act(async () => screen.getByRole('button', { name: 'Реализовать' }).click())
   expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', permissionMode }]])
+})
+
+test('whoever types his answer into the field of the chat, and not into the card that asks, reads where to give it', async () => {
+  fakeBridge({ enginesDetect: () => new Promise(() => {}) })
+  const chat = thread('c')
+  useChatMetas.getState().setAll([chat])
+  const subject = { kind: 'command', toolName: 'Bash', title: 'Выполнить команду', detail: 'ls' } as const
+  const events: ChatEventBody[] = [
+    { type: 'turn.start', turnId: 't', text: 'вопрос' },
+    { type: 'permission.request', turnId: 't', requestId: 'r', ...subject },
+    { type: 'permission.resolved', requestId: 'r', decision: { behavior: 'allow' }, by: 'human' },
+  ]
+  const showUpTo = (count: number) => {
+    const views = {
+      c: reduceChatEvents(
+        'c',
+        events.slice(0, count).map((event) => stamped(event)),
+      ),
+    }
+    useChatSessions.setState({ views, drafts: { c: 'да' }, open: async () => {} })
+  }
+  showUpTo(2)
+  await renderPage(<ThreadScreen thread={chat} />)
+  const pressEnter = () => act(async () => void fireEvent.keyDown(screen.getByLabelText('Сообщение'), { key: 'Enter' }))
+  await pressEnter()
+  screen.getByText(/^Агент ждёт вашего ответа/)
+  await act(async () => showUpTo(3))
+  await pressEnter()
+  screen.getByText(/^Агент ещё отвечает/)
 })
 
 test('a chat that could not be read does not pass for an empty one, and is read again', async () => {

@@ -90,6 +90,7 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
   const draft = useChatSessions(({ drafts }) => drafts[id] ?? '')
   const error = useChatSessions(({ lastError, views }) => lastError[id] ?? (views[id] && untoldError(views[id])))
   const notes = useChatSessions((store) => store.notes[id])
+  const asks = useChatSessions(({ views }) => !!views[id]?.pending.length)
   const attachments = useAttachments(id)
   const { setDraft, send, stop } = useChatSessions.getState()
   const isTask = isTaskChat(thread)
@@ -109,6 +110,7 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
       options={options}
       modeBeforePlan={thread.modeBeforePlan}
       onOptions={(change) => void useThreads.getState().setOptions(id, change)}
+      asks={asks}
       error={error}
       notes={composer.notes ?? notes}
       autoFocus

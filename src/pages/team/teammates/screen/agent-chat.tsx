@@ -125,6 +125,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
   const status = useChatStatus(id) ?? chat?.status ?? 'idle'
   const tokens = useChatSessions(({ views }) => chatTokens(chat, id ? views[id] : undefined))
   const notes = useChatSessions((store) => (id ? store.notes[id] : undefined))
+  const asks = useChatSessions(({ views }) => !!id && !!views[id]?.pending.length)
   const chatError = useChatSessions(({ lastError, views }) =>
     id ? (lastError[id] ?? (views[id] && untoldError(views[id]))) : undefined,
   )
@@ -196,6 +197,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       onStop={() => id && void stop(id)}
       attachments={attachments}
       busy={busy}
+      asks={asks}
       disabled={!!movingTo}
       engine={engine}
       onEngineChange={changeEngine}
