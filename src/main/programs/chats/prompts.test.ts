@@ -62,7 +62,7 @@ test('an agent hears which notes found no room, the oldest first', async () => {
   const prompt = readFileSync(systemPromptFile, 'utf8')
   expect(prompt).toMatch(/## новая\nx+\n## дневник\nx+\n…\nЗаметки, .+: правила, старая, дневник\./)
   // What changes by itself is no reason to tell a conversation all the rest anew.
-  expect(instructions).toMatchObject({ lasting: expect.not.stringMatching(/Сегодня|xxx|Заметки, которым/), memory })
+  expect(instructions).toMatchObject({ lasting: expect.not.stringMatching(/Сегодня|xxx|Заметки, которые/), memory })
 })
 
 test('an agent that may only read is not told to write anything, nor to end with a plan', () => {

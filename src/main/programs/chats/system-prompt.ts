@@ -125,7 +125,7 @@ export function buildSystemPrompt(input: SystemPromptInput): string {
     // What the user has said once and for all is among the oldest.
     const names = cut(notesLeftOut.toReversed().join(', '), LEFT_OUT_NAMES)
     notes.push(
-      `Заметки, которым здесь не хватило места, хотя бы отчасти: ${names}. Они в ${agent.home}/memory: прочитай те, что могут касаться дела, прежде чем действовать или решить, что чего-то не знаешь.`,
+      `Заметки, которые не поместились сюда целиком: ${names}. Они в ${agent.home}/memory: прочитай те, что могут касаться дела, прежде чем действовать или решить, что чего-то не знаешь.`,
     )
   }
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
