@@ -313,6 +313,24 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'requirements.txt': 'flask', 'app.py': `app = Flask()\ninit()\nif __name__ == '__main__':\n${text}\n` },
     { notice: steps && expect.stringContaining(`В app.py не выполняются строки под «if __name__»: ${steps}. `) },
   ]),
+  [
+    'Flask that makes its tables also where it is loaded',
+    {
+      'requirements.txt': 'flask',
+      'app.py':
+        "def f():\n  go.start()\n\n  x()\napp = Flask()\ninit_db()\nif __name__ == '__main__':\n  init_db()\n  go.start()\n",
+    },
+    { notice: expect.stringContaining('«if __name__»: go.start(). ') },
+  ],
+  [
+    'Flask whose tables migrations make, which fail where they find some',
+    {
+      'requirements.txt': 'flask',
+      'migrations/env.py': 'from flask import current_app',
+      'app.py': "app = Flask()\nif __name__ == '__main__':\n  db.create_all()\n",
+    },
+    { notice: expect.stringMatching(/^При запуске миграции Alembic не выполняются/) },
+  ],
   ...[
     ['that has to be told something', 'flask', 'def create_app(config, x=1):\n  pass'],
     ['of no framework for pages', '', 'app = create_app()'],

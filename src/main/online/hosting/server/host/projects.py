@@ -105,6 +105,9 @@ PREPARES_RE = re.compile(
     r"(?m)^[ \t]+(?!.*(?:browser|logg))"
     r"((?:\w+\.)*(?:create_(?!app)|init|setup_|seed|makedirs|mkdir)\w*\(.*\)|\w.*\.start\(\))"
 )
+MAKES_TABLES_RE = re.compile(r"\bcreate_|\binit_?(?:db|data|tables)")
+# What runs only when somebody calls it.
+DEFINITION_RE = re.compile(r"(?m)^(?:async )?def .*(?:\n(?:[ \t)].*)?)*")
 NOT_PREPARED = (
     "В {}.py не выполняются строки под «if __name__»: {}. Перенесите их выше, перед этим if, и опубликуйте снова."
 )
@@ -666,7 +669,12 @@ def told_unprepared(folder, start):
     """Visitors might find no tables, and timers would never start."""
     loaded = LOADED_RE.search(start)
     module = loaded.group(1).replace(".", "/") if loaded else ""
-    steps = PREPARES_RE.findall(read_text(folder, module + ".py").partition("\nif __name__")[2])
+    above, _, below = read_text(folder, module + ".py").partition("\nif __name__")
+    done = DEFINITION_RE.sub("", above)
+    steps = [step for step in PREPARES_RE.findall(below) if step not in done]
+    if has(folder, "alembic.ini", "migrations/env.py"):
+        # Migrations make the tables, and fail where they find them made.
+        steps = [step for step in steps if not MAKES_TABLES_RE.search(step)]
     return NOT_PREPARED.format(module, "; ".join(steps)) if steps else ""
 
 
