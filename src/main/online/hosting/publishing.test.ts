@@ -202,16 +202,18 @@ onServer('whoever publishes pages that ask his own computer is told so', async (
   const noticeOf = async (name: string, files: Record<string, string>) =>
     (await service.deploy({ serverId: id, root: project(name, files) })).notice ?? ''
   const script = (port: number) => `fetch('http://localhost:${port}/order')`
-  const build = 'mkdir -p dist; cp src/index.html src/order.js dist'
+  const build = 'mkdir -p dist; cp src/index.html src/order.js src/told.js dist; cp src/left-out.js dist/order.js.map'
   const built = {
     'package.json': JSON.stringify({ scripts: { build } }),
     'yelto.json': '{"install":"true"}',
     'src/index.html': 'one',
     'src/order.js': script(3000),
     'src/left-out.js': script(3001),
+    'src/told.js': script(3002),
+    '.env': 'VITE_API=http://localhost:3002/api',
   }
   expect(await noticeOf('built-order', built)).toMatch(
-    /посетителей он не сработает: src\/order\.js \(http:\S+:3000\)\. /,
+    /посетителей он не сработает: src\/order\.js \(http:\S+:3000\)\. .*на ваш компьютер.*: VITE_API\. /,
   )
   const program = { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}', 'mail.js': script(3001) }
   expect(await noticeOf('order', { ...program, 'public/order.js': script(3000) })).toMatch(

@@ -278,7 +278,7 @@ export function createPublishing(deps: PublishingDeps) {
       const { notice: told, ...published } = reply
       const app = appOf(published)
       const keys = await toldKeys(link, server, app, project, names)
-      const local = await toldLocalPages(link, server, app, project)
+      const local = await toldLocalPages(link, server, app, project, names)
       const notice = [text(told), keys, local, toldLocal(names, env)].filter(Boolean).join(' ')
       return {
         app,

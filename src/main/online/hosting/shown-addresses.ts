@@ -6,13 +6,19 @@ import { namedPlaces, shownOf } from './shown-keys.ts'
 /** Where programs mostly have their pages and the scripts of these. */
 const OF_PAGES = /(?:^|\/)(?:public|static|templates|views)\/|\.html?$/i
 
-async function placesOf(link: Link, server: HostingServer, app: HostedApp, project: Project): Promise<string[]> {
+async function shownBy(link: Link, server: HostingServer, app: HostedApp, project: Project, sent: readonly string[]) {
   if (app.kind === 'worker') return []
   const found = await project.localAddresses()
-  const isSite = app.kind === 'static'
-  const shown = isSite ? await shownOf(link, server, app, found) : found.filter(({ place }) => OF_PAGES.test(place))
-  return shown.map(({ text, place }) => `${place} (${text})`)
+  if (app.kind !== 'static') return found.filter(({ place }) => OF_PAGES.test(place))
+  // The build may have it from a variable, and of those the user is told anyway.
+  const { env } = project.summary
+  const others = found.filter(({ text }) => !sent.some((name) => env[name]?.startsWith(text)))
+  // Maps also have what a build has left out, such as the address for development.
+  return shownOf(link, server, app, others, '--no-maps')
 }
+
+const placesOf = async (...published: Parameters<typeof shownBy>) =>
+  (await shownBy(...published)).map(({ text, place }) => `${place} (${text})`)
 
 /** The developer doesn't notice it: in his own browser such a page finds the server on his computer. */
 export async function toldLocalPages(...published: Parameters<typeof placesOf>): Promise<string> {

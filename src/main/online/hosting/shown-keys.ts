@@ -17,11 +17,17 @@ export const keysForPages = (env: Readonly<Record<string, string>>): string[] =>
   Object.keys(env).filter((name) => FOR_PAGES.test(name) && keysOfVariable(name, env[name]).length > 0)
 
 /** The texts that every visitor of a site can read. A build leaves out much of a project, and only the server has what it has made. */
-export async function shownOf(link: Link, server: HostingServer, app: HostedApp, found: readonly FoundText[]) {
+export async function shownOf(
+  link: Link,
+  server: HostingServer,
+  app: HostedApp,
+  found: readonly FoundText[],
+  ...options: '--no-maps'[]
+) {
   const texts = [...new Set(found.map(({ text }) => text))].slice(0, MOST_SOUGHT)
   if (texts.length === 0) return []
   const input = JSON.stringify(texts)
-  const reply = objectOrEmpty(await link.host(server, ['shown', app.name], { input, timeoutMs: SEARCH_MS }))
+  const reply = objectOrEmpty(await link.host(server, ['shown', app.name, ...options], { input, timeoutMs: SEARCH_MS }))
   const numbers = new Set(Array.isArray(reply.shown) ? reply.shown : [])
   const shown = new Set(texts.filter((_, at) => numbers.has(at)))
   return found.filter(({ text }) => shown.has(text))

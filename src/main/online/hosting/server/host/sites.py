@@ -162,7 +162,7 @@ def cmd_shown(args):
     site = os.path.realpath(site_path(args.name, "current"))
     shown = set()
     for path in (os.path.join(site, path) for path in files_below(site)):
-        if os.path.getsize(path) <= LONGEST_TEXT:
+        if os.path.getsize(path) <= LONGEST_TEXT and not (args.no_maps and path.endswith(".map")):
             with open(path, "rb") as file:
                 content = file.read()
             # Pictures and films may be most of a site.
