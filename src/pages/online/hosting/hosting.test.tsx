@@ -423,16 +423,6 @@ test('a project is published again under the name that it has on the server', as
   expect(served.hostingDeploy).toHaveBeenCalledWith(expect.objectContaining({ root: '/link/web', name: 'shop' }))
 })
 
-test('who publishes reads with which time zone his reminders come at the same hour there', async () => {
-  const zone = vi.spyOn(Intl, 'DateTimeFormat')
-  onTestFinished(() => zone.mockRestore())
-  zone.mockImplementation(function here() {
-    return { resolvedOptions: () => ({ timeZone: 'Asia/Omsk' }) } as Intl.DateTimeFormat
-  })
-  await open([machine])
-  expect(seen(/по UTC.* TZ со значением Asia\/Omsk\./)).toBe(true)
-})
-
 test('nothing is published before it is known where the project runs, and a second copy is told beforehand', async () => {
   useStore.setState({ workspaces: [{ ...workspace('w'), root: '/b/web' }] })
   const first: HostingServer = { ...machine, runtime: { state: 'unknown' } }

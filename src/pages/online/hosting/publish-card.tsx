@@ -197,10 +197,6 @@ export function PublishCard({ servers, isLooking, jobs, sshAvailable, onPublishe
         Что приложение записывает само (базу SQLite, загрузки), новая версия получает только в папке из переменной
         DATA_DIR.
       </p>
-      <p className="ui-hint">
-        Часы на сервере идут по UTC. Если проект о чём-то напоминает или работает по расписанию, после публикации
-        добавьте в «Переменные» приложения TZ со значением {new Intl.DateTimeFormat().resolvedOptions().timeZone}.
-      </p>
       {!sshAvailable && (
         <Failure>В системе нет клиента SSH. В Windows включите компонент «Клиент OpenSSH» в параметрах.</Failure>
       )}

@@ -908,3 +908,20 @@ it.skipIf(!hasPython)('decides how a project is built and run', () => {
     Object.fromEntries(CASES.map(([name, , plan]) => [name, plan])),
   )
 })
+
+it.skipIf(!hasPython)('whose bot goes by the clock of the server reads how to set it', () => {
+  const reminds = 'if datetime.now() > visit - timedelta(hours=2):'
+  const cases: [Files, string[], boolean][] = [
+    [{ 'bot.py': reminds }, ['BOT_TOKEN'], true],
+    [{ 'src/bot.ts': "cron.schedule('0 9 * * *', remind)" }, [], true],
+    [{ 'bot.py': reminds }, ['TZ'], false],
+    [{ 'bot.py': reminds, Dockerfile: 'ENV TZ=Asia/Omsk' }, [], false],
+    [{ 'bot.py': 'AsyncIOScheduler()', 'config.py': 'ZONE = ZoneInfo("Asia/Omsk")' }, [], false],
+    [{ 'bot.py': 'await message.answer(message.text)' }, [], false],
+  ]
+  const calls = cases.map(([files, variables], index) => {
+    const project = write(join(folder, `clock-${index}`), files)
+    return `told_clock(${JSON.stringify(project)}, ${JSON.stringify(variables)})`
+  })
+  expect(callScript(calls).map(Boolean)).toEqual(cases.map(([, , isTold]) => isTold))
+})

@@ -676,6 +676,17 @@ def receive_project(target):
     expect(await host('deploy both', app('two', 'serve alone'))).toMatchObject({ status: 0 })
   })
 
+  it.concurrent('who publishes a bot with reminders reads of the clock there, until it has a time zone', async () => {
+    const reminder = pack({
+      'package.json': '{"main":"x"}',
+      'yelto.json': '{"start":"work","type":"worker"}',
+      'bot.js': 'if (now.getHours() === 9) remind()',
+    })
+    expect(await host('deploy reminder', reminder)).toMatchObject({ data: { notice: expect.stringMatching(/по UTC/) } })
+    await host('env reminder --change', '{"set":{"TZ":"Asia/Omsk"}}')
+    expect(await host('deploy reminder', reminder)).toMatchObject({ data: { notice: '' } })
+  })
+
   it.concurrent('a bot never runs twice', async () => {
     const { data } = await host('deploy bot', app('one', 'work alone'))
     expect(data).toMatchObject({ kind: 'worker', url: null, state: 'running' })

@@ -158,6 +158,16 @@ UPGRADES_RE = re.compile(r"(?s)\bupgrade\b.{0,80}\bheads?\b|\bdb upgrade\b|\bfla
 CODE_ENDING_RE = re.compile(r"\.(?:py|[cm]?[jt]sx?)$")
 TESTS_RE = re.compile(r"(?:^|/)(?:tests?/|test_|conftest)")
 
+# How a program asks for the hour of the place where it runs, and how it names a time zone of its own.
+LOCAL_HOUR_RE = re.compile(
+    r"\b(?:datetime|date)\.(?:now|today)\(\)|\bschedule\.every\b|Scheduler\(\)|\bcron\.schedule\(|\.[gs]etHours\("
+)
+ZONE_RE = re.compile(r"(?i)zoneinfo|pytz|time_?zone|\btz\b")
+IN_UTC = (
+    "Часы на сервере идут по UTC. Чтобы напоминания и расписание шли по вашему времени, добавьте приложению"
+    " в «Переменные» TZ, например Europe/Moscow."
+)
+
 # More than any file holds that a person wrote.
 LONGEST_FILE = 400_000
 
@@ -630,6 +640,13 @@ def told_undone(runtime, kind, port, start, idle, upgrade=""):
     before = upgrade + " || exit 1; " if upgrade else ""
     wishes["start"] = before + "".join(map(BESIDE.format, idle)) + start
     return " ".join([*told, HOW_TO_START.format(json.dumps(wishes, ensure_ascii=False))])
+
+
+def told_clock(folder, variables):
+    """At home the bot's reminders came at the right hour."""
+    own = [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
+    text = "\n".join(read_text(folder, path) for path in ("Dockerfile", *own))
+    return IN_UTC if "TZ" not in variables and LOCAL_HOUR_RE.search(text) and not ZONE_RE.search(text) else ""
 
 
 def framework_of(folder, text):

@@ -13,7 +13,7 @@ from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
 from .exposed import closed_addresses, gives_own_folder, hidden_in, told_accounts
 from .output import Failure, say
-from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text
+from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text, told_clock
 from .proxy import apply_routes, await_certificate
 from .sites import built_server, copy_site, holds_keys, lost_parts, run_build, served_release, site_folder, site_path
 from .sites import switch_static, unsent_parts
@@ -378,7 +378,9 @@ def publish(record, release, folder):
         # `keys` names the secret files already.
         others = [path for path in hidden if not keys or os.path.join(source, path) not in secret]
         accounts = "" if former["previous"] else told_accounts(app_path(name, "data"))
-        notice = " ".join(filter(None, [started, plan.get("notice"), keys, told_left(others, OWN_FOLDER), accounts]))
+        clock = told_clock(source, read_env(name)) if record["kind"] == "worker" else ""
+        shown = told_left(others, OWN_FOLDER)
+        notice = " ".join(filter(None, [started, plan.get("notice"), clock, keys, shown, accounts]))
     record.update(former, runtime=plan["runtime"], release=release, stopped=False, source=folder)
     left = go_live(record)
     return " ".join(filter(None, [notice, told_left(left, LEFT_BEHIND)]))
