@@ -10,10 +10,12 @@ const REMARKS = /<!--[\s\S]*?-->|(?<!\w)\/\*[\s\S]*?\*\/|(?<![:"'`])\/\/.*/g
 
 /** At the beginning of a text, and with a port: without one it is in many libraries. */
 const ADDRESS = /["'`]((?:https?|wss?):\/\/(?:localhost|127\.0\.0\.1):\d{2,5})(?=[/?"'`])/g
-/** A script that finds out where it runs, or is a server itself. */
-const KNOWS_PLACE = /\blocation\.(?:host|protocol|port)|\bhostname\b|["'`]localhost\b|\.listen\(/
+/** A script that finds out where it runs, or is a server itself, or a page that is told whether to ask Vite's. */
+const KNOWS_PLACE = /\blocation\.(?:host|protocol|port)|\bhostname\b|["'`]localhost\b|\.listen\(|\/@vite\/client\b/
 /** One of two, as in `DEV ? 'http://localhost:3000' : '/api'`, or what a field shows while it is empty. */
 const NOT_ALWAYS_USED = /(?<!\?)\?(?![?.:])[^?;{}\n]*(?:\n\s*[?:][^?;{}\n]*)*$|placeholder\s*[=:]\s*\{?$/
+/** One of several settings, as in `{ development: { api: 'http://localhost:3000' }, production: … }`. */
+const FOR_DEVELOPMENT = /\b(?:dev|local)\w*["']?\s*:\s*(?:\{[^{}]*)?$/i
 /** How a manual names it. */
 const SHOWN_AS_LINK = /^[^"'`<>]*["'`][^<>]*>\s*(?:https?:\/\/)?(?:localhost|127\.0\.0\.1)/
 const MOST_AROUND = 300
@@ -25,7 +27,7 @@ export function localAddresses(text: string): string[] {
   const used = Array.from(code.matchAll(ADDRESS)).filter(({ index, 0: { length } }) => {
     const before = code.slice(Math.max(0, index - MOST_AROUND), index)
     const after = code.slice(index + length, index + length + MOST_AROUND)
-    return !NOT_ALWAYS_USED.test(before) && !SHOWN_AS_LINK.test(after)
+    return !NOT_ALWAYS_USED.test(before) && !FOR_DEVELOPMENT.test(before) && !SHOWN_AS_LINK.test(after)
   })
   return [...new Set(used.map(([, address = '']) => address))]
 }
