@@ -128,8 +128,8 @@ export interface Platform {
   killProcessTrees(pids: readonly number[], shells?: readonly number[]): Promise<void>
   /** Kills every process whose environment carries `NAME=value`; answers how many. Absent on Windows. */
   killMarked?(marker: string): Promise<number>
-  /** The processes that it would kill. Absent on Windows. */
-  markedPrograms?(marker: string): Promise<RunningProcess[]>
+  /** The processes that it would kill for any of these. Absent on Windows. */
+  markedPrograms?(markers: readonly string[]): Promise<RunningProcess[]>
   /** Absent on Windows. */
   runningProcesses?(): Promise<RunningProcess[]>
   /** Whether the process was started with all of these `NAME=value`. Absent on Windows. */

@@ -1,5 +1,5 @@
 import { plural, settledWithin } from '#shared/base'
-import { markedComputing } from '#shared/platform'
+import { markedComputing, type RunningProcess } from '#shared/platform'
 import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
 import type { ChatEngine, EngineTurn, KillReason } from './engine.ts'
@@ -123,7 +123,7 @@ export class LiveChats {
     if (!place) return false
     if (!place.isBehind && (await place.isOutdated?.())) place.isBehind = true
     const lacksSome = place.lacksAdded || place.engine?.endsWorkNext?.()
-    place.waitsFor = lacksSome && !place.isBehind ? await this.leftComputing(chatId) : undefined
+    place.waitsFor = lacksSome && !place.isBehind ? (await this.leftComputing(chatId))?.name : undefined
     if (lacksSome && !place.waitsFor) place.isBehind = true
     return place.isBehind ?? false
   }
@@ -133,13 +133,13 @@ export class LiveChats {
     return Boolean(await leavesWork(this.engineOf(chatId)))
   }
 
-  /** The name of what would end with the program and can't be made good by a new start, as that of a server can. */
-  async leftComputing(chatId: string): Promise<string | undefined> {
+  /** What would end with the program and can't be made good by a new start, as that of a server can. */
+  async leftComputing(chatId: string): Promise<RunningProcess | undefined> {
     const engine = this.engineOf(chatId)
     if (!engine?.alive || !(await leavesWork(engine))) return undefined
     // The agent may have gone to another folder for it. Where nobody can tell, the program ends.
     const programs = await markedComputing('/', [`YELTO_CHAT_ID=${chatId}`]).catch(() => [])
-    return programs[0]?.name
+    return programs[0]
   }
 
   /** Ends the chat's program, and a start that is being prepared. */

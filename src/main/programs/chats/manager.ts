@@ -134,8 +134,8 @@ export class ChatManager {
   }
 
   /** The name of what the chat's agent has left computing, such as a training. It ends with the chat's program. */
-  leftComputing(chatId: string): Promise<string | undefined> {
-    return withDeadline(this.live.leftComputing(chatId), LOOK_AT_ALL_MS, () => undefined).catch(() => undefined)
+  async leftComputing(chatId: string): Promise<string | undefined> {
+    return (await this.computingOf(chatId))?.name
   }
 
   /** The same, when it would end for the chat's next turn, because that `clears` or another program has to take it. */
@@ -325,10 +325,18 @@ export class ChatManager {
     if (!this.isBusy(chatId)) await platform.killMarked?.(markOf(chatId))
   }
 
-  /** What the chat's agent has left running. Its program ends, unless something would that can't be made good. */
-  async leftRunning(chatId: string): Promise<RunningProcess[]> {
-    if (!(await this.leftComputing(chatId))) await this.endProgram(chatId, 'idle')
-    return (await platform.markedPrograms?.(markOf(chatId))) ?? []
+  /**
+   * What the agents of these chats have left running. Their programs end, but not the user's own, nor where something would
+   * that can't be made good.
+   */
+  async leftRunning(chatIds: readonly string[]): Promise<RunningProcess[]> {
+    const computing = await Promise.all(chatIds.map((chatId) => this.computingOf(chatId)))
+    const idle = chatIds.filter((chatId, at) => !computing[at] && !isUsers(this.records.require(chatId)))
+    await Promise.all(idle.map((chatId) => this.endProgram(chatId, 'idle')))
+    // A program that stays has the same mark, and so have its servers of tools.
+    const ended = chatIds.filter((chatId) => !this.isLive(chatId) && !this.isBusy(chatId))
+    const left = (await platform.markedPrograms?.(ended.map(markOf))) ?? []
+    return [...computing.filter((program) => program !== undefined), ...left]
   }
 
   /**
@@ -383,6 +391,10 @@ export class ChatManager {
     const meta = this.records.require(chatId)
     await this.records.putNow(metaWith(meta, { nativeSessionId: undefined, conversationId: undefined }))
     return { ok: true, turnId }
+  }
+
+  private computingOf(chatId: string): Promise<RunningProcess | undefined> {
+    return withDeadline(this.live.leftComputing(chatId), LOOK_AT_ALL_MS, () => undefined).catch(() => undefined)
   }
 
   private isBusy(chatId: string): boolean {

@@ -114,12 +114,18 @@ test('what a run has left running goes on, and the next run’s agent is told of
     return bot
   }
   const bots = [last, forgotten, discussed].map(leaveBot)
-  const toldAfter = async ({ id }: { id: string }) => {
-    await open({ runs: [{ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' }] })
+  const toldAfter = async (...chats: { id: string }[]) => {
+    await open({ runs: chats.map(({ id }) => ({ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' })) })
     return engines.at(-1)!.turns[0]?.recall
   }
-  expect(await toldAfter(last)).toContain(`оставил работать: sleep (PID ${bots[0]!.pid}). `)
+  const since = await create('kept')
+  expect(await toldAfter(since, last)).toContain(`оставили работать: sleep (PID ${bots[0]!.pid}). `)
+  expect(await toldAfter(since)).toBeUndefined()
+  // The user's own program goes on.
   expect(await toldAfter(discussed)).toBeUndefined()
+  expect(manager.isLive(discussed.id)).toBe(true)
+  await manager.endProgram(discussed.id, 'idle')
+  expect(await toldAfter(discussed)).toContain(`остались работать: sleep (PID ${bots[2]!.pid}). Они могут быть нужны`)
   expect(manager.get(forgotten.id)).toBeUndefined()
   expect(bots.map(({ exitCode, signalCode }) => exitCode ?? signalCode)).toEqual([null, null, null])
 })
@@ -135,13 +141,18 @@ test('the next run ends the program of the last one, but not while a training wo
   const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
   const computingIn = vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])
   const hasEnvironment = vi.spyOn(system, 'hasEnvironment').mockResolvedValue(true)
+  // The agent's own program has the chat's mark too.
+  const markedPrograms = vi.spyOn(system, 'markedPrograms')
+  markedPrograms.mockImplementation(async (marks) => (marks.length > 0 ? [{ ...training, pid: 6, name: 'codex' }] : []))
   onTestFinished(() => {
     computingIn.mockRestore()
     hasEnvironment.mockRestore()
+    markedPrograms.mockRestore()
   })
   const runs: Routine['runs'] = [{ id: 'kept', chatId: id, startedAt: 0, status: 'done' }]
   await open({ runs })
   expect(engine.alive).toBe(true)
+  expect(engines.at(-1)!.turns[0]?.recall).toContain('оставили работать: python3 (PID 7). ')
   computingIn.mockResolvedValue([])
   await open({ runs })
   expect(engine.alive).toBe(false)

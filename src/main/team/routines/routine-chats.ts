@@ -38,21 +38,29 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
 }
 
 /**
- * What the last run has left running, for the next one's agent. A server that was only for a check would be in its way, and
+ * What earlier runs have left running, for the next one's agent. A server that was only for a check would be in its way, and
  * answer it as it was then; a bot or site that the routine looks after has to go on. Only the agent can tell them apart.
  */
-async function leftByLastRun(chats: ChatManager, { runs }: Routine, present: string): Promise<string | undefined> {
-  const last = runs.find(({ id, chatId }) => chatId && id !== present)
-  if (!last?.chatId || !chats.get(last.chatId) || isRunActive(last, chats)) return undefined
-  if (await isUsers(chats, last.chatId).catch(() => true)) return undefined
-  const programs = await chats.leftRunning(last.chatId)
-  if (programs.length === 0) return undefined
-  const names = programs.map(({ name, pid }) => `${name} (PID ${pid})`).join(', ')
-  return (
-    `<left-running>\nПрошлый запуск этой рутины оставил работать: ${names}. Бот, сайт и другое, что нужно человеку, пусть ` +
-    'работает дальше. А сервер, который понадобился только для проверки, заверши, прежде чем запускать свой: он занимает ' +
-    'порт и отвечает по старому коду.\n</left-running>'
+async function leftByRuns(chats: ChatManager, { runs }: Routine, present: string): Promise<string | undefined> {
+  const ended = runs.flatMap((run) =>
+    run.chatId && run.id !== present && chats.get(run.chatId) && !isRunActive(run, chats) ? run.chatId : [],
   )
+  const areUsers = await Promise.all(ended.map((chatId) => isUsers(chats, chatId).catch(() => true)))
+  const leftIn = async (usersChats: boolean) => {
+    const programs = await chats.leftRunning(ended.filter((_, at) => areUsers[at] === usersChats))
+    return programs.map(({ name, pid }) => `${name} (PID ${pid})`).join(', ')
+  }
+  const [ofRuns, ofUser] = [await leftIn(false), await leftIn(true)]
+  const told = [
+    ofRuns &&
+      `Прошлые запуски этой рутины оставили работать: ${ofRuns}. Бот, сайт и другое, что нужно человеку, пусть работает ` +
+        'дальше. А сервер, который понадобился только для проверки, заверши, прежде чем запускать свой: он занимает порт и ' +
+        'отвечает по старому коду.',
+    ofUser &&
+      `В чатах прошлых запусков, где человек мог продолжить разговор, остались работать: ${ofUser}. Они могут быть нужны ` +
+        'ему: не завершай их и не запускай второй раз то же самое. Если занят порт, возьми другой.',
+  ].filter(Boolean)
+  return told.length > 0 ? `<left-running>\n${told.join('\n')}\n</left-running>` : undefined
 }
 
 interface Surroundings {
@@ -79,8 +87,8 @@ export async function openRoutineChat(
   if (!agent.canRunRoutines) throw new Error(`агенту «${agent.name}» рутины запрещены`)
   const manager = await chats()
   await makeRoom(manager, agentId, routines)
-  const news = await leftByLastRun(manager, routine, routineRunId).catch((error) => {
-    console.error('[routines] оставленное прошлым прогоном:', error)
+  const news = await leftByRuns(manager, routine, routineRunId).catch((error) => {
+    console.error('[routines] оставленное прошлыми прогонами:', error)
     return undefined
   })
   const { id: chatId } = await manager.create({ kind: 'agent', agentId, title: name, routineRunId })
