@@ -672,27 +672,47 @@ it.skipIf(!hasPython)('a site goes on as such with the start command that a noti
 })
 
 it.skipIf(!hasPython)('strangers see no code in the errors of a site that its developer starts with a debugger', () => {
-  const run = (debug: string) => `app = create_app(debug=True)
+  const run = (debug: string) => `subprocess.run(["./prepare"])
+app = create_app(debug=True)
 if __name__ == "__main__":
     app.run(
-        host="0.0.0.0", port=int(os.environ.get("PORT", 5000)),
+        host="0.0.0.0", port=int(os.environ.get("PORT", 5000)),  # not debug=True (here)
         ${debug},
     )
 `
-  const project = write(join(folder, 'debugger'), { 'requirements.txt': 'flask', 'run.py': run('debug=True') })
-  const [plan] = callScript([`detect(${JSON.stringify(project)}, {})`]) as [{ dockerfile: string }]
-  const step = /^RUN (sed .*)$/m.exec(plan.dockerfile)?.[1] ?? ''
-  const inImage = execFileSync('sh', ['-c', step.replace(' -i ', ' ')], { cwd: project, encoding: 'utf8' })
-  expect(inImage).toBe(run('debug=False'))
-  // Of an image with a Dockerfile of its own nothing is changed.
-  const noticeWith = (command: string) => {
-    write(project, { Dockerfile: `COPY run.py .\nCMD ${command}` })
-    return (callScript([`detect(${JSON.stringify(project)}, {})`])[0] as { notice: string }).notice
+  const app = (...lines: string[]) => [...lines, 'app.run(host="0.0.0.0")', ''].join('\n')
+  const timers = 'if os.environ.get("WERKZEUG_RUN_MAIN") == "true":\n    timers.start()\n'
+  const changed: [string, string][] = [
+    [run('debug=True'), run('debug=False')],
+    [app('app.debug = True'), app('app.debug = False')],
+    [app("app.config['DEBUG'] = True"), app("app.config['DEBUG'] = False")],
+    // These start only in the process that the reloader begins.
+    [timers + run('debug=True'), timers + run('debug=False, use_reloader=True')],
+    [timers + run('debug=True, use_reloader=True'), timers + run('debug=False, use_reloader=True')],
+  ]
+  const image = (command: string, text: string) => ({ 'run.py': text, Dockerfile: `COPY run.py .\nCMD ${command}` })
+  const told: [Files, unknown][] = [
+    [image('["python", "-u", "run.py"]', run('debug=True')), expect.stringContaining('Уберите debug=True из run.py ')],
+    [image('["gunicorn", "run:app"]', run('debug=True')), ''],
+    [image('python run.py', run('# debug=True')), ''],
+    [image('python run.py', 'asyncio.run(main(), debug=True)'), ''],
+  ]
+  const files = [
+    ...changed.map(([text]) => ({ 'requirements.txt': 'flask', 'run.py': text })),
+    ...told.map(([of]) => of),
+  ]
+  const projects = files.map((each, index) => write(join(folder, `debugger-${index}`), each))
+  const plans = callScript(projects.map((project) => `detect(${JSON.stringify(project)}, {})`)) as {
+    dockerfile: string
+    notice: string
+  }[]
+  for (const [index, [, expected]] of changed.entries()) {
+    const step = /^RUN (sed .*)$/m.exec(plans[index]!.dockerfile)?.[1] ?? ''
+    const options = { cwd: projects[index]!, encoding: 'utf8' } as const
+    expect(execFileSync('sh', ['-c', step.replace(' -i ', ' ')], options)).toBe(expected)
   }
-  expect(noticeWith('["python", "-u", "run.py"]')).toContain('Уберите debug=True из run.py ')
-  expect(noticeWith('["gunicorn", "run:app"]')).toBe('')
-  write(project, { 'run.py': run('# debug=True') })
-  expect(noticeWith('python run.py')).toBe('')
+  // Of an image with a Dockerfile of its own nothing is changed.
+  expect(plans.slice(changed.length).map((plan) => plan.notice)).toEqual(told.map(([, notice]) => notice))
 })
 
 it.skipIf(!hasPython)('a page that was built for another address is found out', () => {

@@ -115,9 +115,15 @@ NOT_PREPARED = (
 FACTORY_RE = re.compile(r"(?m)^def ((?:create|make)_app)\(\s*(?:\w[^,()=]*=[^,()]*(?:,\s*|(?=\))))*\)")
 
 # Programs that serve visitors by themselves mostly ask for Flask's debugger, which shows everybody the code at each error.
-PYTHON_FILE_RE = re.compile(r"""\bpython[\d.]*(?:["', ]+-\w+)*["', ]+(\w[\w./-]*\.py)\b""")
-DEBUG_ON_RE = re.compile(r"(?m)^[^#\n]*[.]run[_a-z]*\((?:[\s\S]*\n)?[^#\n]*debug *= *True")
-DEBUG_OFF = "RUN sed -i '/[.]run[_a-z]*(/,$s/debug *= *True/debug=False/' "
+PYTHON_FILE_RE = re.compile(r"""\bpython[\d.]*(?:["', ]+-\w+)*["', ]+(?:\./)?(\w[\w./-]*\.py)\b""")
+# Either among what the program's start is given, whose values may have brackets, or for the whole application before that.
+DEBUG_ON_RE = re.compile(
+    r"(?m)^[^#\n]*(?<!asyncio)[.]run(?:_server)?(\()(?:[^()#]|#.*\n|\((?:[^()]|\([^()]*\))*\))*?\bdebug *= *True\b"
+    r"""|^[ \t]*app[.](?:debug|config\[["']DEBUG["']\]) *= *True\b(?=[\s\S]*\bapp[.]run\()"""
+)
+DEBUG_OFF = r"{}s/((debug|DEBUG).{{0,2}} *= *)True/\1{}/"
+# Some start their timers only in the process that the reloader begins, which otherwise comes with the debugger.
+RELOADED = "WERKZEUG_RUN_MAIN"
 IN_DEBUG = (
     "Сайт запускается в режиме отладки, и при ошибке посетители видят его код. Уберите debug=True из {} и опубликуйте снова."
 )
@@ -302,8 +308,24 @@ def detect(folder, wishes):
 
 
 def run_in_debug(folder, commands):
-    started = sorted(set(PYTHON_FILE_RE.findall(commands)))
-    return [path for path in started if DEBUG_ON_RE.search(read_text(folder, path))]
+    """The programs that ask for the debugger, each with its text."""
+    texts = {path: read_text(folder, path) for path in sorted(set(PYTHON_FILE_RE.findall(commands)))}
+    return {path: text for path, text in texts.items() if DEBUG_ON_RE.search(text)}
+
+
+def without_debugger(folder, start):
+    """Lines of a Dockerfile."""
+    own = (path for path in files_below(folder) if path.endswith(".py"))
+    is_reloaded = any(RELOADED in read_text(folder, path) for path in own)
+    lines = []
+    for path, text in run_in_debug(folder, start).items():
+        steps = []
+        for asked in DEBUG_ON_RE.finditer(text):
+            adds_reloader = asked.group(1) and is_reloaded and "use_reloader" not in text
+            given = "False, use_reloader=True" if adds_reloader else "False"
+            steps.append(DEBUG_OFF.format(text.count("\n", 0, asked.end()) + 1, given))
+        lines.append("RUN sed -i -E '{}' {}".format("; ".join(steps), path))
+    return lines
 
 
 def docker_plan(folder, wishes):
@@ -753,7 +775,7 @@ def python_plan(folder, wishes):
         "COPY . .",
         "RUN " + install,
     ]
-    lines += [DEBUG_OFF + path for path in run_in_debug(folder, start)]
+    lines += without_debugger(folder, start)
     if django:
         lines += fit_settings(*django)
     for command in filter(None, (wishes.get("build"), COLLECT if django else "")):
