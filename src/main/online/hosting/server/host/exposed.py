@@ -34,9 +34,12 @@ def told_accounts(data):
     """Of a new site, which begins with its developer's database. Those made for trials have the passwords that strangers try
     first."""
     for path in filter(os.path.isfile, (os.path.join(data, name) for name in os.listdir(data))):
-        with open(path, "rb") as file:
-            if any(PASSWORD in line for line in file):
-                return ACCOUNTS_PUBLISHED
+        try:
+            with open(path, "rb") as file:
+                if any(PASSWORD in line for line in file):
+                    return ACCOUNTS_PUBLISHED
+        except FileNotFoundError:
+            pass  # the site runs already, and its database removes the files that lie beside it
     return ""
 
 
