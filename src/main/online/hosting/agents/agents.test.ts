@@ -302,6 +302,17 @@ test('an app of another folder is replaced only by consent, and what stayed behi
   expect(told).toContain('Не отправлены: theme (пустой подмодуль); переменные GOOGLE_KEY')
 })
 
+test.each<[what: string, app: Partial<HostedApp>, isTold: boolean]>([
+  ['a new site', {}, true],
+  ['a new bot', { kind: 'worker' }, false],
+  ['new pages', { kind: 'static' }, false],
+  ['a later version', { previous: 'r20200101000000abcd' }, false],
+])('only of a new site an agent reads what differs on a server: %s', async (_, more, isTold) => {
+  const deploy = async () => ({ app: { ...site, ...more }, files: 1, bytes: 1 })
+  const told = await agent({ deploy }).use('hosting_deploy', { path: 'site' })
+  expect(told.includes('Учётные записи для проб (admin/admin) на сайте настоящие')).toBe(isTold)
+})
+
 test('an app is not taken for that of a project which has come to its path later', async () => {
   const home = join(folder, 'reused')
   mkdirSync(home)

@@ -135,8 +135,15 @@ export const appLines = ({ apps, runtime }: HostingServer): string[] => [
 /** What fails in an application often does so a moment after its start. */
 export const CHECK_LATER = 'Не упало ли, проверь через полминуты: hosting_status refresh=true'
 
+/** Of a background process the server's notice tells what it needs. */
+const ON_NEW_SITE = [
+  'Часы на сервере по UTC: если сайт работает по расписанию, поставь TZ (hosting_env), например Europe/Moscow.',
+  'Учётные записи для проб (admin/admin) на сайте настоящие: смени их пароли.',
+  'Если администратором становится первый посетитель (n8n, Strapi), скажи пользователю завести его сейчас.',
+].join(' ')
+
 export function deployText({ app, files, notice, envKeys, envKept, left }: DeployResult, server: string): string {
-  const { name, kind, release, url, domains } = app
+  const { name, kind, release, previous, url, domains } = app
   const count = files ? `, файлов ${files}` : ''
   return [
     url ? `Опубликовано: ${url}` : `Запущено как фоновый процесс «${name}» (без веб-адреса)`,
@@ -146,6 +153,7 @@ export function deployText({ app, files, notice, envKeys, envKept, left }: Deplo
     envKeys && `Переменные из .env: ${envKeys.join(', ')}`,
     envKept && `На сервере другие значения, и они оставлены: ${envKept.join(', ')}. Изменить: hosting_env`,
     left && `Не отправлены: ${left.join('; ')}`,
+    !previous && kind === 'web' && ON_NEW_SITE,
     kind !== 'static' && `Журнал процесса: hosting_logs app=${name}\n${CHECK_LATER}`,
   ]
     .filter(Boolean)

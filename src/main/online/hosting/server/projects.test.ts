@@ -341,6 +341,23 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { kind: 'auto', dockerfile: start('python app.py') },
   ]),
   [
+    'Laravel as its installer leaves it',
+    { Dockerfile: 'FROM php:8-apache\nRUN php artisan migrate', artisan: '', 'bootstrap/app.php': '<?php' },
+    {
+      notice: expect.stringMatching(/без стилей: .*миграции Laravel не выполняются.*«php artisan migrate --force &&»/),
+    },
+  ],
+  [
+    'Laravel made fit for a server',
+    {
+      Dockerfile: 'FROM php:8-apache\nCMD ["./start.sh"]',
+      'start.sh': 'php artisan migrate --seed --force',
+      artisan: '',
+      'bootstrap/app.php': "$middleware->trustProxies(at: '*');",
+    },
+    { notice: '' },
+  ],
+  [
     'Streamlit, whose errors may name keys',
     { 'requirements.txt': 'streamlit', 'app.py': 'import streamlit as st' },
     { kind: 'web', dockerfile: expect.stringMatching(/^ENV .* STREAMLIT_CLIENT_SHOW_ERROR_DETAILS=false$/m) },

@@ -128,6 +128,14 @@ IN_DEBUG = (
     "Сайт запускается в режиме отладки, и при ошибке посетители видят его код. Уберите debug=True из {} и опубликуйте снова."
 )
 
+# Our proxy asks the application without HTTPS, and each of these lets Laravel know that its visitors don't.
+KNOWS_HTTPS_RE = re.compile(r"trustProxies\(|forceScheme\(|forceHttps\(|\$proxies *= *\S")
+NO_STYLES = (
+    "Страницы Laravel могут открыться без стилей: добавьте trustProxies(at: '*') в bootstrap/app.php и опубликуйте снова."
+)
+# Without --force it asks, and nobody answers. Some images migrate by themselves.
+MIGRATES_LARAVEL_RE = re.compile(r"\bmigrate\b.*--force|AUTORUN_")
+
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
 
@@ -328,6 +336,16 @@ def without_debugger(folder, start):
     return lines
 
 
+def told_laravel(folder, commands):
+    if not has(folder, "artisan"):
+        return []
+    own = (path for path in files_below(folder) if path.startswith(("app/", "bootstrap/")))
+    told = [] if any(KNOWS_HTTPS_RE.search(read_text(folder, path)) for path in own) else [NO_STYLES]
+    if not MIGRATES_LARAVEL_RE.search(commands):
+        told.append(told_migrations("Laravel", "CMD", "php artisan migrate --force"))
+    return told
+
+
 def docker_plan(folder, wishes):
     if not has(folder, "Dockerfile"):
         raise Failure("NO_DOCKERFILE", "type=docker, но Dockerfile в проекте нет")
@@ -337,11 +355,13 @@ def docker_plan(folder, wishes):
     kind = "web" if "port" in wishes else "auto"
     kind = kind if wishes.get("type", "docker") == "docker" else wishes["type"]
     scripts = (read_text(folder, path) for path in files_below(folder) if path.endswith(".sh"))
-    idle = idle_programs(folder, kind, " ".join([text, *scripts]))
+    commands = "\n".join([text, *scripts])
+    idle = idle_programs(folder, kind, commands)
     upgrade = lacking_upgrade(folder, text)
     told = [told_migrations("Alembic", "CMD", upgrade)] if upgrade else []
     told += [NOT_STARTED.format(", ".join(idle)) + IN_DOCKER] if idle else []
     told += [IN_DEBUG.format(path) for path in run_in_debug(folder, text)]
+    told += told_laravel(folder, commands)
     return {
         "runtime": "docker",
         "kind": kind,
