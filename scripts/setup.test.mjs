@@ -78,6 +78,7 @@ function checkout() {
         expect(line.done).toBe(false)
       } while (line.value !== 'started')
       return {
+        name: () => readFileSync(`/proc/${started.pid}/comm`, 'utf8').trim(),
         closeTerminal: () => process.kill(-started.pid, 'SIGHUP'),
         async useAll() {
           started.stdin.write('\n')
@@ -176,6 +177,14 @@ test.skipIf(process.platform === 'win32')('the application outlives the terminal
   const { closeTerminal, useAll } = await start()
   closeTerminal()
   expect(await useAll()).toBe('one 1')
+})
+
+test.skipIf(process.platform !== 'linux')('who ends all programs called "node" spares the application', async () => {
+  const { update, start } = checkout()
+  update('one', '1')
+  const { name, useAll } = await start()
+  expect(name()).toBe('YeltoCode')
+  await useAll()
 })
 
 test.skipIf(process.platform === 'win32')('a patch of Node.js needs no new packages', async () => {

@@ -3,6 +3,9 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { copyToRun, ensureBrowser, ensureBuild, ensureModules } from './setup.mjs'
 
+// `killall node` is meant for the user's own servers. What ends this process would end the application.
+if (process.platform === 'linux') process.title = 'YeltoCode'
+
 let copy
 try {
   await ensureModules()

@@ -1,3 +1,5 @@
 import { startDaemon } from '#daemon/terminals'
+import { takeOwnName } from '#shared/platform'
 
+takeOwnName()
 await startDaemon()

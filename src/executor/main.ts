@@ -1,3 +1,5 @@
 import { startExecutor } from '#executor/runtime'
+import { takeOwnName } from '#shared/platform'
 
+takeOwnName()
 await startExecutor()

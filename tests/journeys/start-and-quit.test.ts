@@ -50,6 +50,11 @@ test('ten busy panes are saved and ended within the time that quitting has, and 
   }
   for (const id of PANES) await screenShows(page, id, `said-${id}`)
   expect(running().length).toBeGreaterThan(3 * PANES.length)
+  // None is called "node", which agents end to free a port. By the paths a new start finds the files in use.
+  const scripts = running().flatMap(
+    (command) => /^(\S+) \S+\/dist\/(\w+\.js) +$/.exec(command)?.slice(1).join(' ') ?? [],
+  )
+  expect(scripts.toSorted()).toEqual(['YeltoCode daemon.js', 'YeltoCode main.js'])
 
   const asked = performance.now()
   expect(await journey.application.quit()).toBe(0)
