@@ -60,6 +60,7 @@ function checkout() {
   const env = { ...process.env, YELTO_BROWSER_PATH: 'none', PATH: join(root, 'bin') + delimiter + process.env.PATH }
   return {
     root,
+    env,
     update(part, modules) {
       write('src/part', part)
       write('package-lock.json', modules)
@@ -211,6 +212,22 @@ test.skipIf(process.platform !== 'linux')('who has no compiler reads what to ins
   const env = { ...process.env, CXX: '', PATH: root }
   const { status, stderr } = spawnSync(process.execPath, [join(root, 'scripts/start.mjs')], { env, encoding: 'utf8' })
   expect([status, stderr]).toEqual([1, expect.stringContaining('Установите: python3, make, g++\n')])
+})
+
+test.skipIf(process.platform === 'win32').each([
+  ['by sudo', 0, 'ivan', true],
+  ['as root', 0, undefined, false],
+  ['without rights, in a shell that sudo has opened', 1000, 'ivan', false],
+])('started %s: is the user warned that agents get the rights of root?', (_how, uid, SUDO_USER, isWarned) => {
+  const { root, env, update } = checkout()
+  update('one', '1')
+  const NODE_OPTIONS = `--import=data:text/javascript,process.getuid=()=>${uid}`
+  const { status, stderr } = spawnSync(process.execPath, [join(root, 'scripts/start.mjs')], {
+    env: { ...env, SUDO_USER, NODE_OPTIONS },
+    input: '\n',
+    encoding: 'utf8',
+  })
+  expect([status, stderr.includes(`sudo chown -R ivan "${root}"`)]).toEqual([0, isWarned])
 })
 
 /** A Windows on which some program uses the modules. Each look at the clock is a minute later. */

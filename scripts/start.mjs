@@ -1,7 +1,7 @@
 // `npm start`: sets up what is missing, then runs the application in the foreground.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { copyToRun, ensureBrowser, ensureBuild, ensureModules } from './setup.mjs'
+import { copyToRun, ensureBrowser, ensureBuild, ensureModules, root } from './setup.mjs'
 
 // `killall node` is meant for the user's own servers. What ends this process would end the application.
 if (process.platform === 'linux') process.title = 'YeltoCode'
@@ -15,6 +15,15 @@ try {
 } catch (error) {
   console.error(error.message)
   process.exit(1)
+}
+
+// Beginners try it so when a program is missing. By now all are installed.
+const { SUDO_USER: user = 'root' } = process.env
+if (process.getuid?.() === 0 && user !== 'root') {
+  const giveBack = `sudo chown -R ${user} "${root}"`
+  console.error(
+    `Через sudo агенты получают права администратора, а их файлы достаются root. Закройте YeltoCode, выполните ${giveBack} и запустите npm start без sudo`,
+  )
 }
 
 const isWindows = process.platform === 'win32'
