@@ -4,7 +4,7 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { copyFileAtomic } from '#shared/platform'
+import { areSameFiles, copyFileAtomic } from '#shared/platform'
 import { plainFilesIn } from './index-file.ts'
 import { wholly } from './moves.ts'
 import { reflogOf } from './reflog.ts'
@@ -217,13 +217,19 @@ export async function submodulesInIndex(checkout: string): Promise<string[]> {
   return paths
 }
 
-/** What somebody has written in the folders of submodules that are not checked out: git never lists it, nor takes it into a commit. */
-export async function filesInEmptySubmodules(checkout: string): Promise<string[]> {
+/**
+ * What somebody has written in the folders of submodules that are not checked out, and the project's own folder lacks: git never
+ * lists it, nor takes it into a commit.
+ */
+export async function filesInEmptySubmodules(checkout: string, project: string): Promise<string[]> {
   const empty = (await submodulesInIndex(checkout)).filter((path) => !isFilled({ path }, checkout))
   if (empty.length === 0) return []
   // Without an index these are folders like others.
   const env = { GIT_INDEX_FILE: join(await gitDirOf(checkout), 'no-index') }
-  return gitList(checkout, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...empty], { env })
+  const files = await gitList(checkout, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...empty], { env })
+  const own: string[] = []
+  for (const path of files) if (!(await areSameFiles(join(project, path), join(checkout, path)))) own.push(path)
+  return own
 }
 
 /**

@@ -174,5 +174,5 @@ export async function hiddenWork(worktree: string): Promise<string[]> {
     return !known.map(writtenIn).includes(writtenIn(await contentOf(join(top, path))))
   }
   const areOnlyHere = await Promise.all(hidden.map(isOnlyHere))
-  return [...hidden.filter((_, at) => areOnlyHere[at]), ...(await filesInEmptySubmodules(top))]
+  return [...hidden.filter((_, at) => areOnlyHere[at]), ...(await filesInEmptySubmodules(top, project))]
 }

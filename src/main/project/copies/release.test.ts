@@ -284,6 +284,7 @@ test('after a release that failed halfway an agent’s next commit stands on non
   copy.write({ 'a.txt': main.read('a.txt') })
   main.hook('pre-commit', 'exit 1')
   const refused = await app.ask('pane-a', 'start')
+  expect(refused.code).toBe(1)
   expect(text + refused.text).not.toContain('чужие изменения')
 })
 
@@ -796,7 +797,7 @@ test('a new folder outside of the user’s sparse checkout is released, and a co
 })
 
 test.each(['skip-worktree', 'assume-unchanged'])(
-  'edits that the user hides by --%s are named with the way to show them',
+  'edits that the user hides by --%s are named with the way past them, on which no password gets into a commit',
   async (mark) => {
     const { main, app } = await openProject({ 'config.php': 'пример' })
     main.git('update-index', `--${mark}`, 'config.php')
@@ -809,5 +810,8 @@ test.each(['skip-worktree', 'assume-unchanged'])(
       main.git(...command.replaceAll('"', '').split(' ').slice(1))
     }
     expect([main.git('status', '--porcelain'), main.read('config.php')]).toEqual([' M config.php', 'пароль'])
+    main.git('stash')
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect([main.read('config.php'), main.git('log', '-p')]).toEqual(['новый пример', expect.not.stringContaining('пароль')])
   },
 )

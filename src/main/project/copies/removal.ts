@@ -7,7 +7,6 @@ import {
   changedEntries,
   committable,
   discardDirOf,
-  filesInEmptySubmodules,
   gitLineOrEmpty,
   idleSubmodules,
   ignoredBefore,
@@ -34,7 +33,7 @@ import { isOnlyFound, newWork } from './new-work.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { requireAttached } from './reattachment.ts'
 import { isScheduled } from './schedules.ts'
-import { workApart, workInside } from './work-inside.ts'
+import { workApart, workInside, workUnseen } from './work-inside.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
 /** What the agent has built goes with the copy, and git removes no folder in which it sees new files. */
@@ -108,7 +107,7 @@ export async function workOnlyIn(paneCopy: PaneCopy): Promise<{ files: number; c
     await unreleasedWork(paneCopy, true),
     ...(await workInside(paneCopy)),
     ...(await workApart(paneCopy, true)),
-    { files: (await filesInEmptySubmodules(paneCopy.copy)).length, commits: 0 },
+    { files: (await workUnseen(paneCopy)).length, commits: 0 },
   ]
   const sum = (amounts: number[]) => amounts.reduce((one, other) => one + other)
   return { files: sum(all.map(({ files }) => files)), commits: sum(all.map(({ commits }) => commits)) }

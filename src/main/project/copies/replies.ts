@@ -106,7 +106,7 @@ export const blockedReply = ({ reason, files, overlooked = [] }: Blocked) =>
     ...listed(files.slice(0, MOST_FILES)),
     files.length > MOST_FILES && `  и ещё ${files.length - MOST_FILES}`,
     overlooked.length > 0 &&
-      `Git скрывает от пользователя его правки в ${named(overlooked)}. Чтобы увидеть их в git status, пусть он выполнит в основной папке: ${HOW_TO_SHOW.map((mark) => `git update-index ${mark} -- ${overlooked.map(quoted).join(' ')}`).join(' и ')}`,
+      `Git скрывает от пользователя его правки в ${named(overlooked)}. Там могут быть пароли: коммитить их не предлагай. Пусть он выполнит в основной папке ${HOW_TO_SHOW.map((mark) => `git update-index ${mark} -- ${overlooked.map(quoted).join(' ')}`).join(' и ')}, уберёт эти правки в git stash, а после выпуска вернёт их и скроет снова.`,
     `Твоя работа цела и сохранена в копии. Повтори start позже. Если закончишь раньше, коротко скажи пользователю: выпуск ждёт, пока в основной папке ${files.length > 0 ? 'закончат с этими файлами (закоммитят или уберут свои правки)' : 'с этим разберутся'}, и сам не продолжится — потом пусть попросит о нём снова.`,
   )
 

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
-import { bringBackTakenOut, filesInEmptySubmodules, hooksEnvironment, whenUnlocked } from '#main/base/git'
+import { bringBackTakenOut, hooksEnvironment, whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import type { Harness } from '#main/programs/harness'
@@ -31,6 +31,7 @@ import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
 import { unreleasedWork, workOnlyIn } from './removal.ts'
 import { bringAfterRewind } from './rewind.ts'
+import { workUnseen } from './work-inside.ts'
 import { bringToWorktrees, joinProject, restorePackages } from './worktrees.ts'
 import { removeBuildsOfXcode } from './xcode.ts'
 
@@ -335,7 +336,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
       await registry.loaded()
       const copy = [...registry.copies.values()].find((each) => pathKey(each.copy) === pathKey(worktree))
       if (!copy) return hiddenWork(worktree)
-      return [...(await contents.onlyHere(copy)).filter(isInstalled), ...(await filesInEmptySubmodules(worktree))]
+      return [...(await contents.onlyHere(copy)).filter(isInstalled), ...(await workUnseen(copy))]
     },
     titleOf: (paneId: string): string => panes.titleOf(paneId),
     /** Answers a command of the release script. */

@@ -67,6 +67,8 @@ test('what is written where the project has a repository that only its index nam
   const copy = await app.launch('pane-a')
   const feat = folderAt(`${project.root}-worktrees/feat`)
   project.git('worktree', 'add', '-q', feat.root)
+  // Taken over from the project to work on them.
+  for (const place of [copy, feat]) place.write({ 'client/main.go': client.read('main.go') })
   expect([await unreleased(), await app.hiddenWork(feat.root)]).toEqual([undefined, []])
 
   for (const place of [copy, feat]) {
@@ -92,6 +94,19 @@ test('what is written where the project has a repository that only its index nam
   expect(await unreleased()).toBeUndefined()
   await (await startCopies(project.root)).closeAll()
   expect(copy.has('.')).toBe(false)
+})
+
+test('what an agent writes there in a worktree of its own is work too', async () => {
+  const { main: project } = await openProject()
+  service(project, 'client')
+  project.commit({})
+  const app = await startCopies(project.root)
+  const copy = await app.launch('pane-a')
+  copy.git('worktree', 'add', '-q', '.claude/worktrees/order')
+  expect(await app.unreleased('pane-a')).toEqual([])
+  copy.write({ '.claude/worktrees/order/client/order.go': 'package main\n' })
+  expect((await app.unreleased('pane-a'))[0]?.amount).toEqual({ files: 1, commits: 0 })
+  expect((await app.ask('pane-a', 'start')).text).toContain('не выпущены: .claude/worktrees/order/client/order.go.')
 })
 
 test('what an agent commits in its own clone of such a repository is told as not released, until the user has it', async () => {

@@ -5,6 +5,7 @@ import {
   changedInCopied,
   commitsOnlyIn,
   commonDirOf,
+  filesInEmptySubmodules,
   gitDirOf,
   headOf,
   isSameIn,
@@ -33,11 +34,10 @@ interface WorkInside {
  */
 export async function workInside({ repo, copy }: PaneCopy): Promise<WorkInside[]> {
   const { trees } = await broughtInto(copy)
-  const named = new Set(await submodulesInIndex(copy))
   const found: WorkInside[] = []
   for (const path of await repositoriesIn(copy)) {
     const tree = trees.find((tree) => `${path}/`.startsWith(`${tree.path}/`))
-    if (!tree && !named.has(path)) continue
+    if (!tree && !(await submodulesInIndex(copy)).includes(path)) continue
     const [own, main] = [join(copy, path), join(repo, path)]
     const work = { path, files: 0, commits: await commitsOnlyIn(own, main) }
     for (const { path: file } of await changedInCopied(own)) {
@@ -48,6 +48,17 @@ export async function workInside({ repo, copy }: PaneCopy): Promise<WorkInside[]
       if (isChanged) work.files++
     }
     found.push(work)
+  }
+  return found
+}
+
+/** New files, in the copy and the worktrees there, in the folders of repositories that these don't have. */
+export async function workUnseen({ repo, copy }: PaneCopy): Promise<string[]> {
+  const found: string[] = []
+  for (const place of [copy, ...(await worktreesWithin(repo, copy))]) {
+    if (!(await isThere(join(place, '.git')))) continue
+    const files = await filesInEmptySubmodules(place, repo)
+    found.push(...files.map((path) => relative(copy, join(place, path)).replaceAll(sep, '/')))
   }
   return found
 }

@@ -2,11 +2,11 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
-import { databaseOf, filesInEmptySubmodules, isOfDatabase } from '#main/base/git'
+import { databaseOf, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
 import { forgetLinks } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
-import { type WorkApart, workApart, workInside } from '../work-inside.ts'
+import { type WorkApart, workApart, workInside, workUnseen } from '../work-inside.ts'
 import { entryAt } from '../working-tree.ts'
 import { broughtInto, lackingIn, noteBrought, watched } from './brought.ts'
 import { removeCompiled } from './compiled.ts'
@@ -201,7 +201,7 @@ export function createContents(calls: TreeCalls) {
         databases: [...databases],
         sources,
         repositories: inside.filter(({ files, commits }) => files + commits > 0).map(({ path }) => path),
-        unseen: await filesInEmptySubmodules(paneCopy.copy),
+        unseen: await workUnseen(paneCopy),
         worktrees: await workApart(paneCopy, 'inTarget', folder),
         staying: [...data.filter((path) => !sources.includes(path)), ...generated],
       }
