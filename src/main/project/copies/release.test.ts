@@ -812,6 +812,7 @@ test.each(['skip-worktree', 'assume-unchanged'])(
     expect([main.git('status', '--porcelain'), main.read('config.php')]).toEqual([' M config.php', 'пароль'])
     main.git('stash')
     expect((await app.ask('pane-a', 'start')).code).toBe(0)
-    expect([main.read('config.php'), main.git('log', '-p')]).toEqual(['новый пример', expect.not.stringContaining('пароль')])
+    expect(main.read('config.php')).toBe('новый пример')
+    expect(main.git('log', '-p')).not.toContain('пароль')
   },
 )
