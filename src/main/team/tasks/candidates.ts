@@ -23,6 +23,7 @@ import {
   keepToFiles,
   looseEntries,
   lostLetters,
+  overlookedIn,
   partedMigrations,
   recordedAt,
   reflogOf,
@@ -432,6 +433,13 @@ async function mergePast(project: string, failure: unknown, merge: () => Promise
   }
   if (files.length === 0) throw failure
   const own = await workAmong(project, files, edits)
+  const overlooked = own.length > 0 ? new Set(await overlookedIn(project)) : undefined
+  const hidden = own.filter((file) => overlooked?.has(file))
+  if (hidden.length > 0) {
+    throw new Error(
+      `Слияние заменило бы ваши правки, которые скрывает Git: ${named(hidden)}. Они не изменены: покажите их (git update-index --no-skip-worktree или --no-assume-unchanged), уберите в git stash и повторите проверку.`,
+    )
+  }
   if (own.length > 0) {
     throw new Error(
       `Слияние заменило бы ваши файлы, которых нет в Git: ${named(own)}. Они не изменены: уберите их из проекта или из ветки задачи и повторите проверку.`,

@@ -183,6 +183,20 @@ test.each(['its own work', 'all that git shows as changed'])(
   },
 )
 
+test.each(['skip-worktree', 'assume-unchanged'])('a merge names edits that the user hides by --%s', async (mark) => {
+  const { project, workspace, copy } = await taskCopy()
+  copy.commit({ 'README.md': 'новое\n' })
+  project.git('update-index', `--${mark}`, 'README.md')
+  project.write({ 'README.md': 'пароль\n' })
+  const merge = async () => acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  await expect(merge()).rejects.toThrow('ваши правки, которые скрывает Git: README.md. Они не изменены')
+  expect(project.read('README.md')).toBe('пароль\n')
+  project.git('update-index', `--no-${mark}`, 'README.md')
+  project.git('stash')
+  await merge()
+  expect(project.read('README.md')).toBe('новое\n')
+})
+
 test('a merge never replaces a file that only the user has', async () => {
   const { project, workspace, copy } = await taskCopy()
   project.commit({ '.gitignore': '*.local\n' })
