@@ -749,6 +749,18 @@ test('a copy follows an updated submodule, whatever git is told about submodules
   expect(copy.read('lib/lib.txt')).toBe('новее')
 })
 
+test('a new file in a submodule is never taken for released', async () => {
+  const { main, app } = await openWithSubmodule()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'lib/new.txt': '' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('ГОТОВО: новых изменений нет.\n')
+  expect(text).toContain('внутри подмодулей не выпущены: lib.')
+  folderAt(copy.path('lib')).commit({})
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('внутри подмодулей')
+  expect(main.has('lib/new.txt')).toBe(true)
+})
+
 test('an agent that has edited a submodule doesn’t take back the user’s update of it', async () => {
   const { main, app } = await openWithSubmodule()
   const copy = await app.launch('pane-a')

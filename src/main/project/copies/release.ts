@@ -115,7 +115,7 @@ interface Submodules {
   behind: string[]
   /** Others that are not at the commit which the project names, since the user is at work in them. */
   own: string[]
-  /** Those of the copy with edits that are in no commit. */
+  /** Those of the copy with edits or new files that are in no commit. */
   loose: string[]
 }
 
@@ -186,7 +186,10 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   for (const path of await changedSubmodules(repo, '--ignore-submodules=dirty')) {
     found[(await hasOwnWork(repo, path)) ? 'own' : 'behind'].push(path)
   }
-  for (const path of await changedSubmodules(copy)) if (!(await isLeftBehind(copy, path))) found.loose.push(path)
+  // Left to itself git names none in which there are only new files.
+  for (const path of await changedSubmodules(copy, '--ignore-submodules=none')) {
+    if (!(await isLeftBehind(copy, path))) found.loose.push(path)
+  }
   return found
 }
 

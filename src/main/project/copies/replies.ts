@@ -186,7 +186,7 @@ function differences(repo: string, released: Released, contents: ReleasedContent
     ],
     [
       submodules.loose,
-      `Незакоммиченные правки внутри подмодулей не выпущены: ${named(submodules.loose)}. Закоммить их там и повтори start.`,
+      `Незакоммиченные правки и новые файлы внутри подмодулей не выпущены: ${named(submodules.loose)}. Если это твоя работа, а не сборка, закоммить её там и повтори start.`,
     ],
     [
       submodules.behind,
@@ -281,15 +281,16 @@ export function releasedReply(
 ) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
   const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
-  const { takenOut, taken, undone, edits, unsent, goneUpstream, tags = [], migrations = [] } = released
+  const { takenOut, taken, undone, edits, unsent, goneUpstream, submodules, tags = [], migrations = [] } = released
   const cmd = releaseCommand()
   const differing = differences(repo, released, beside, failure)
+  const { repositories, unseen, worktrees } = beside
+  const missing = [takenOut, undone, submodules.loose, repositories, unseen, worktrees].flat()
   return reply(
     0,
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
-      : [takenOut, undone, beside.repositories, beside.unseen, beside.worktrees].some(({ length }) => length > 0) ||
-          unreleasedBranch
+      : missing.length > 0 || unreleasedBranch
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
     unreleasedBranch &&
