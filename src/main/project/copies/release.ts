@@ -31,9 +31,11 @@ import {
   lostLetters,
   overlookedIn,
   partedMigrations,
+  repositoriesIn,
   runGit,
   runGitWithHooks,
   sayLeftOut,
+  submodulesInIndex,
   untilCommitted,
   wasRenamed,
   whenUnlocked,
@@ -149,6 +151,13 @@ async function linksIn(commit: string, { copy, links }: PaneCopy): Promise<strin
   return records
     .filter((record) => record.startsWith(LINK_MODE))
     .map((record) => record.slice(record.indexOf('\t') + 1))
+}
+
+/** Repositories that the agent has cloned and committed like any other folder: released, they would be empty folders. */
+async function clonesIn({ repo, copy }: PaneCopy): Promise<string[]> {
+  const clones = (await repositoriesIn(copy)).filter((path) => !existsSync(join(repo, path)))
+  const named = clones.length > 0 ? await submodulesInIndex(copy) : []
+  return clones.filter((path) => named.includes(path))
 }
 
 function refusalOf(said: string): Blocked {
@@ -477,6 +486,13 @@ async function carryOver(
       throw new Error(
         `В коммит попала ссылка на папку основного проекта: ${links.join(', ')}. Выпуск заменил бы ею саму папку. ` +
           'Убери ссылку из git (git rm --cached) и закоммить.',
+      )
+    }
+    const clones = await clonesIn(paneCopy)
+    if (clones.length > 0) {
+      throw new Error(
+        `В коммит попал отдельный репозиторий, но без своих файлов: ${clones.join(', ')}. В основной папке на его месте была бы пустая папка. ` +
+          'Убери его из git (git rm --cached), добавь через git submodule add и закоммить. Если нужны только файлы, вместо этого убери из него .git и закоммить их.',
       )
     }
     // The wait for its turn may be long.

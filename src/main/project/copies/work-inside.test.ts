@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { folderAt, initRepo, type TestFolder } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
@@ -125,6 +125,27 @@ test('what an agent commits in its own clone of such a repository is told as not
   clone.git('push', '-q', client.root, 'HEAD:refs/heads/order')
   expect((await app.unreleased('pane-a'))[0]).toBeUndefined()
 })
+
+test.each(['as a submodule', 'as plain files'])(
+  'a theme that an agent has cloned into the project and committed comes to the user with its files, %s',
+  async (way) => {
+    const { main, app } = await openProject()
+    const theme = initRepo(main.path('../theme'), { 'layout.html': 'тема' })
+    const copy = await app.launch('pane-a')
+    copy.git('clone', '-q', theme.root, 'themes/next')
+    copy.commit({})
+    const { code, text } = await app.ask('pane-a', 'start')
+    expect([code, text]).toEqual([1, expect.stringContaining('без своих файлов: themes/next.')])
+    expect(main.has('themes')).toBe(false)
+
+    copy.git('rm', '-q', '--cached', 'themes/next')
+    if (way === 'as plain files') rmSync(copy.path('themes/next/.git'), { recursive: true })
+    else copy.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', theme.root, 'themes/next')
+    copy.commit({})
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect(main.read('themes/next/layout.html')).toBe('тема')
+  },
+)
 
 test('work in worktrees that an agent has made for features is never taken for released, nor lost with its copy', async () => {
   const { main, app } = await openProject({ '.gitignore': 'deps/\ndata/\n' })
