@@ -70,6 +70,7 @@ export { checkOutMore } from './sparse.ts'
 export { gitStatus, operationIn } from './status.ts'
 export {
   changedSubmodules,
+  clonesCommitted,
   filesInEmptySubmodules,
   fillSubmodules,
   hasOwnWork,

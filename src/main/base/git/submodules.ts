@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { areSameFiles, copyFileAtomic } from '#shared/platform'
+import { differences } from './commits.ts'
 import { plainFilesIn } from './index-file.ts'
 import { wholly } from './moves.ts'
 import { reflogOf } from './reflog.ts'
@@ -215,6 +216,19 @@ export async function submodulesInIndex(checkout: string): Promise<string[]> {
     if (entry.startsWith('160000 ')) paths.push(entry.slice(entry.indexOf('\t') + 1))
   })
   return paths
+}
+
+/**
+ * Repositories that somebody has cloned in the checkout and committed between these commits like any other folder: nobody else gets
+ * their files.
+ */
+export async function clonesCommitted(checkout: string, from: string, to: string): Promise<string[]> {
+  const isRepository = (version: string) => version.startsWith('160000 ')
+  const clones = [...(await differences(checkout, from, to))].flatMap(([path, [before, after]]) =>
+    isRepository(after) && !isRepository(before) && isFilled({ path }, checkout) ? [path] : [],
+  )
+  const submodules = clones.length > 0 ? await submodulesOf(checkout) : []
+  return clones.filter((clone) => !submodules.some(({ path }) => path === clone))
 }
 
 /**

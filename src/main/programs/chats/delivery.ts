@@ -13,7 +13,7 @@ import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
 import { BROKEN_OFF, explain, StartForbidden, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
-import { conversationOf, ENDED_WORK, foldEvents, recallOf, rememberedTurns } from './history.ts'
+import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
 import { isAwaited, metaWith } from './meta.ts'
@@ -64,7 +64,7 @@ export interface Turn {
   attachments: string[]
   source: TurnSource
   messageId: string | undefined
-  /** For the agent alone. */
+  /** For the agent alone. Its program starts with that. */
   news?: string
   stopped: AbortSignal
 }
@@ -91,7 +91,7 @@ export class Delivery {
       try {
         place = await this.live.reserve(chatId)
         requireWanted()
-        engine = place.engine ?? (await this.makeEngine(chatId, place))
+        engine = place.engine ?? (await this.makeEngine(chatId, place, news))
         // With each turn: a page shows it until the next message.
         const detail = [place.leftOut, place.waitsFor && newWaits(place.waitsFor)].filter(Boolean).join(' ')
         if (detail) {
@@ -107,7 +107,7 @@ export class Delivery {
         const { events } = await this.events.readTail(chatId, RECALLED_EVENTS)
         // The user has read it, and may say no more than "go on".
         place.endedWork ||= toldOfEndedWork(events)
-        turn.recall = recallOf(await turnsOf(chatId, events), turn.text, place.endedWork ? ENDED_WORK : news)
+        turn.recall = recallOf(await turnsOf(chatId, events), turn.text, place.endedWork)
         this.requireCurrent(chatId, place)
         requireWanted()
         place.turn = turn
@@ -186,7 +186,7 @@ export class Delivery {
     return untrusted && withoutTrust(own)
   }
 
-  private async makeEngine(chatId: string, place: LiveChat): Promise<ChatEngine> {
+  private async makeEngine(chatId: string, place: LiveChat, news?: string): Promise<ChatEngine> {
     const { deps, events } = this
     const current = () => this.requireCurrent(chatId, place)
     // Two programs must not write one session. For one that will not go, the next is still the better try.
@@ -205,7 +205,7 @@ export class Delivery {
     const trusted = await isTrusted(cwd)
     place.leftOut = await this.leftOut(current())
     const wasAwaited = isAwaited(current())
-    const launch = await prepareLaunch(current(), { project, trusted }, plan, deps)
+    const launch = await prepareLaunch(current(), { project, trusted, news }, plan, deps)
     const { surroundings, session, hasOtherLogin, hasOtherSkills } = launch
     /** The agent still believes that it must finish all its work within the turn. */
     const isFreeByNow = () => {
@@ -220,7 +220,7 @@ export class Delivery {
     if (place.isBehind) {
       // The user has chosen otherwise meanwhile.
       session?.release()
-      return this.makeEngine(chatId, place)
+      return this.makeEngine(chatId, place, news)
     }
     const allowed = this.allowed.get(chatId) ?? new Set<string>()
     this.allowed.set(chatId, allowed)

@@ -152,16 +152,16 @@ const isCutOff = ({ status, items }: ChatTurn): boolean =>
 /** Such as "/compact". The programs know many of their own, and with other words around it none is one. */
 const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
 
-export const ENDED_WORK =
+const ENDED_WORK =
   '<ended-commands>\nТвоя программа запущена заново: всё, что ты оставлял работать в фоне, остановлено, а таймеры могли пропасть. ' +
   'Если человеку это ещё нужно, например сайт, сначала проверь, что из этого успело выполниться и какие таймеры остались, ' +
   'затем запусти снова только недостающее и скажи ему об этом.\n</ended-commands>'
 
 /**
  * What a program is told with the next turn, since it may have lost the last ones. A command takes no such words.
- * `news`: what else it has to know.
+ * `endedWork`: what its agent had left running has ended with the program before.
  */
-export function recallOf(turns: readonly ChatTurn[], next: string, news?: string): string | undefined {
+export function recallOf(turns: readonly ChatTurn[], next: string, endedWork = false): string | undefined {
   if (isCommand(next)) return undefined
   const lost = turns
     .slice(turns.findLastIndex(({ status, user }) => status === 'ok' && !isCommand(user.text)) + 1)
@@ -175,11 +175,11 @@ export function recallOf(turns: readonly ChatTurn[], next: string, news?: string
       answer && `Ты успел ответить: ${answer.slice(-RECALLED_ANSWER)}`,
     ]
   })
-  if (told.length === 0) return news
+  if (told.length === 0) return endedWork ? ENDED_WORK : undefined
   const lines = [
     'Прошлый ход прервался, и в твоей истории его может не быть. Продолжай его, только если человек просит.',
     ...told,
   ]
   const interrupted = `<interrupted-turn>\n${lines.filter(Boolean).join('\n')}\n</interrupted-turn>`
-  return news ? `${interrupted}\n\n${news}` : interrupted
+  return endedWork ? `${interrupted}\n\n${ENDED_WORK}` : interrupted
 }

@@ -86,11 +86,12 @@ const inRules = (path: string) =>
 
 /**
  * Writes the files with which the chat's program starts. The caller releases the session when the program is gone.
- * `project`: the chat's `projectFolder`; `trusted`: whether the program takes its settings.
+ * `project`: the chat's `projectFolder`; `trusted`: whether the program takes its settings;
+ * `news`: what else its agent has to know now.
  */
 export async function prepareLaunch(
   meta: ChatMeta,
-  { project, trusted }: { project: string; trusted: boolean },
+  { project, trusted, news = '' }: { project: string; trusted: boolean; news?: string },
   plan: NetPlan,
   deps: ChatManagerDeps,
 ) {
@@ -108,7 +109,7 @@ export async function prepareLaunch(
   const isClaude = engine === 'claude' && !readOnly
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
-  const context = await prepareContext(meta, dir, own.notes, deps)
+  const context = await prepareContext(meta, dir, [own.notes, news].filter(Boolean).join('\n'), deps)
   const { systemPromptFile, instructions, addDirs, untrustedDirs, access } = context
   // A teammate who may only read would hand over its answer as a plan, which nobody is there to approve. Others are in this
   // mode because the user wants a plan.

@@ -331,8 +331,12 @@ export class ChatManager {
    */
   async leftRunning(chatIds: readonly string[]): Promise<RunningProcess[]> {
     const computing = await Promise.all(chatIds.map((chatId) => this.computingOf(chatId)))
-    const idle = chatIds.filter((chatId, at) => !computing[at] && !isUsers(this.records.require(chatId)))
-    await Promise.all(idle.map((chatId) => this.endProgram(chatId, 'idle')))
+    const idle = chatIds.filter((chatId, at) => {
+      const meta = this.get(chatId)
+      return meta && !computing[at] && !isUsers(meta) && !this.isBusy(chatId)
+    })
+    // One that will not go must not hide what the others have left.
+    await Promise.all(idle.map((chatId) => this.endProgram(chatId, 'idle').catch(() => {})))
     // A program that stays has the same mark, and so have its servers of tools.
     const ended = chatIds.filter((chatId) => !this.isLive(chatId) && !this.isBusy(chatId))
     const left = (await platform.markedPrograms?.(ended.map(markOf))) ?? []

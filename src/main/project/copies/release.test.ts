@@ -806,6 +806,7 @@ test.each(['skip-worktree', 'assume-unchanged'])(
     copy.write({ 'config.php': 'новый пример' })
     const { text } = await app.ask('pane-a', 'start')
     expect(text).toContain('Git скрывает от пользователя его правки в config.php.')
+    expect(text).not.toContain('закоммитят')
     for (const [command] of text.matchAll(/git update-index --\S+ -- "config\.php"/g)) {
       main.git(...command.replaceAll('"', '').split(' ').slice(1))
     }

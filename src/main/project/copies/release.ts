@@ -5,6 +5,7 @@ import {
   changedEntries,
   changedSubmodules,
   chosenBranch,
+  clonesCommitted,
   commitAsAuthor,
   commitAt,
   commitUnasked,
@@ -31,11 +32,9 @@ import {
   lostLetters,
   overlookedIn,
   partedMigrations,
-  repositoriesIn,
   runGit,
   runGitWithHooks,
   sayLeftOut,
-  submodulesInIndex,
   untilCommitted,
   wasRenamed,
   whenUnlocked,
@@ -151,13 +150,6 @@ async function linksIn(commit: string, { copy, links }: PaneCopy): Promise<strin
   return records
     .filter((record) => record.startsWith(LINK_MODE))
     .map((record) => record.slice(record.indexOf('\t') + 1))
-}
-
-/** Repositories that the agent has cloned and committed like any other folder: released, they would be empty folders. */
-async function clonesIn({ repo, copy }: PaneCopy): Promise<string[]> {
-  const clones = (await repositoriesIn(copy)).filter((path) => !existsSync(join(repo, path)))
-  const named = clones.length > 0 ? await submodulesInIndex(copy) : []
-  return clones.filter((path) => named.includes(path))
 }
 
 function refusalOf(said: string): Blocked {
@@ -488,7 +480,7 @@ async function carryOver(
           'Убери ссылку из git (git rm --cached) и закоммить.',
       )
     }
-    const clones = await clonesIn(paneCopy)
+    const clones = (await clonesCommitted(copy, tip, commit)).filter((path) => !existsSync(join(repo, path, '.git')))
     if (clones.length > 0) {
       throw new Error(
         `В коммит попал отдельный репозиторий, но без своих файлов: ${clones.join(', ')}. В основной папке на его месте была бы пустая папка. ` +

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
@@ -23,7 +23,9 @@ function start() {
   const create = (routineRunId?: string) => manager.create({ kind: 'agent', agentId: 'ann', routineRunId })
   const open = (given: Partial<Routine> = {}, knownFailure?: string) =>
     openRoutineChat({ ...routine, ...given }, 'run-1', place, knownFailure)
-  return { manager, engines, settings, say, deps, create, open }
+  /** What the newest agent has to know from its start. */
+  const told = () => readFileSync(engines.at(-1)!.config.systemPromptFile!, 'utf8')
+  return { manager, engines, settings, say, deps, create, open, told }
 }
 
 test('a run is a new chat with the instruction, and takes the place of chats that no routine remembers', async () => {
@@ -103,7 +105,7 @@ test('a run that the user has gone on to talk about stays, however many have com
 })
 
 test('what a run has left running goes on, and the next run’s agent is told of it', async () => {
-  const { manager, engines, say, create, open } = start()
+  const { manager, say, create, open, told } = start()
   const [last, forgotten, discussed] = [await create('kept'), await create('old'), await create('kept')]
   await say(discussed.id)
   const leaveBot = ({ id }: { id: string }) => {
@@ -115,14 +117,16 @@ test('what a run has left running goes on, and the next run’s agent is told of
   }
   const bots = [last, forgotten, discussed].map(leaveBot)
   const toldAfter = async (...chats: { id: string }[]) => {
-    await open({ runs: chats.map(({ id }) => ({ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' })) })
-    return engines.at(-1)!.turns[0]?.recall
+    const runs = chats.map(({ id }) => ({ id: `of-${id}`, chatId: id, startedAt: 0, status: 'done' }) as const)
+    // No other words may stand beside a command.
+    await open({ instruction: '/check', runs })
+    return told()
   }
   const since = await create('kept')
   expect(await toldAfter(since, last)).toContain(`оставили работать: sleep (PID ${bots[0]!.pid}). `)
-  expect(await toldAfter(since)).toBeUndefined()
+  expect(await toldAfter(since)).not.toContain('left-running')
   // The user's own program goes on.
-  expect(await toldAfter(discussed)).toBeUndefined()
+  expect(await toldAfter(discussed)).not.toContain('left-running')
   expect(manager.isLive(discussed.id)).toBe(true)
   await manager.endProgram(discussed.id, 'idle')
   expect(await toldAfter(discussed)).toContain(`остались работать: sleep (PID ${bots[2]!.pid}). Они могут быть нужны`)
@@ -131,7 +135,7 @@ test('what a run has left running goes on, and the next run’s agent is told of
 })
 
 test('the next run ends the program of the last one, but not while a training would end with it', async () => {
-  const { manager, engines, create, open } = start()
+  const { manager, engines, create, open, told } = start()
   const { id } = await create('kept')
   await manager.send({ chatId: id, text: 'Обучи модель' }, 'routine')
   const engine = engines[0]!
@@ -152,7 +156,7 @@ test('the next run ends the program of the last one, but not while a training wo
   const runs: Routine['runs'] = [{ id: 'kept', chatId: id, startedAt: 0, status: 'done' }]
   await open({ runs })
   expect(engine.alive).toBe(true)
-  expect(engines.at(-1)!.turns[0]?.recall).toContain('оставили работать: python3 (PID 7). ')
+  expect(told()).toContain('оставили работать: python3 (PID 7). ')
   computingIn.mockResolvedValue([])
   await open({ runs })
   expect(engine.alive).toBe(false)

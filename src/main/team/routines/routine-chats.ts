@@ -42,12 +42,13 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
  * answer it as it was then; a bot or site that the routine looks after has to go on. Only the agent can tell them apart.
  */
 async function leftByRuns(chats: ChatManager, { runs }: Routine, present: string): Promise<string | undefined> {
-  const ended = runs.flatMap((run) =>
-    run.chatId && run.id !== present && chats.get(run.chatId) && !isRunActive(run, chats) ? run.chatId : [],
-  )
-  const areUsers = await Promise.all(ended.map((chatId) => isUsers(chats, chatId).catch(() => true)))
+  const ended = runs.flatMap((run) => {
+    const chat = run.id !== present && chats.get(run.chatId ?? '')
+    return chat && !isRunActive(run, chats) ? chat : []
+  })
   const leftIn = async (usersChats: boolean) => {
-    const programs = await chats.leftRunning(ended.filter((_, at) => areUsers[at] === usersChats))
+    const chatIds = ended.flatMap(({ id, takenOver = false }) => (takenOver === usersChats ? id : []))
+    const programs = await chats.leftRunning(chatIds)
     return programs.map(({ name, pid }) => `${name} (PID ${pid})`).join(', ')
   }
   const [ofRuns, ofUser] = [await leftIn(false), await leftIn(true)]
@@ -57,7 +58,7 @@ async function leftByRuns(chats: ChatManager, { runs }: Routine, present: string
         'дальше. А сервер, который понадобился только для проверки, заверши, прежде чем запускать свой: он занимает порт и ' +
         'отвечает по старому коду.',
     ofUser &&
-      `В чатах прошлых запусков, где человек мог продолжить разговор, остались работать: ${ofUser}. Они могут быть нужны ` +
+      `В чатах прошлых запусков, где человек продолжил разговор, остались работать: ${ofUser}. Они могут быть нужны ` +
         'ему: не завершай их и не запускай второй раз то же самое. Если занят порт, возьми другой.',
   ].filter(Boolean)
   return told.length > 0 ? `<left-running>\n${told.join('\n')}\n</left-running>` : undefined

@@ -61,12 +61,15 @@ describe('workspaces', () => {
       workspaces: [workspace('A'), workspace('old', [pane('a')], old)],
     })
     nameByFolder()
-    const [prepared, chosen] = [1, 2].map(() => get().createWorkspace({ ...unnamed, root: '', panes: [] }))
-    get().setWorkspaceRoot(prepared!, '/lib/project-1', true)
+    const [prepared, next, chosen] = [1, 2, 3].map(() => get().createWorkspace({ ...unnamed, root: '', panes: [] }))
+    get().setWorkspaceRoot(prepared!, '/lib/project-0195f0a1', true)
+    get().setWorkspaceRoot(next!, '/lib/project-0195f0a2', true)
     expect(ws(prepared!).name).toBe(unnamed.name)
     get().addPane(prepared!, 'shell')
+    get().addPane(next!, 'shell')
     get().setWorkspaceRoot(chosen!, '/work/shop')
-    expect(get().workspaces.map(({ name }) => name)).toEqual(['A', unnamed.name, 'project-1', 'shop'])
+    const numbered = [2, 3].map((number) => `${unnamed.name} ${number}`)
+    expect(get().workspaces.map(({ name }) => name)).toEqual(['A', unnamed.name, ...numbered, 'shop'])
   })
 
   it('are named, coloured and ordered', async () => {

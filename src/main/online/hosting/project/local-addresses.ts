@@ -5,7 +5,7 @@ import { type FoundText, readText } from './keys.ts'
 /** Not those of tools and tests, nor libraries. */
 const CODE_OF_PAGES = /^(?!.*\.(?:min|config|test|spec)\.).*\.(?:html?|vue|svelte|astro|[cm]?[jt]sx?)$/i
 /** Nobody writes such a line. Libraries in one have these addresses too, and never use them. */
-const BUNDLED = /^.{1000,}/gm
+const BUNDLED = /^.{1000}.*/gm
 const REMARKS = /<!--[\s\S]*?-->|(?<!\w)\/\*[\s\S]*?\*\/|(?<![:"'`])\/\/.*/g
 
 /** At the beginning of a text, and with a port: without one it is in many libraries. */

@@ -39,8 +39,12 @@ export const createProjectReader =
     let archive: Readable | undefined
     // What fails there ends the upload, and not the application.
     worker.on('error', (error) => archive?.destroy(error as Error))
-    worker.on('exit', () => archive?.destroy(new Error('чтение папки прервано')))
-    const heard = async (): Promise<ProjectAnswer> => (await once(worker, 'message'))[0]
+    const ended = new AbortController()
+    worker.on('exit', () => {
+      ended.abort()
+      archive?.destroy(new Error('чтение папки прервано'))
+    })
+    const heard = async (): Promise<ProjectAnswer> => (await once(worker, 'message', { signal: ended.signal }))[0]
     const ask = (question: ProjectQuestion) => {
       const next = heard()
       worker.postMessage(question)

@@ -122,8 +122,9 @@ DEBUG_ON_RE = re.compile(
     r"""|^[ \t]*app[.](?:debug|config\[["']DEBUG["']\]) *= *True\b(?=[\s\S]*\bapp[.]run\()"""
 )
 DEBUG_OFF = r"{}s/((debug|DEBUG).{{0,2}} *= *)True/\1{}/"
-# Some start their timers only in the process that the reloader begins, which otherwise comes with the debugger.
-RELOADED = "WERKZEUG_RUN_MAIN"
+# Some start their timers only in the process that the reloader begins, which otherwise comes with the debugger. Those that
+# also ask for `app.debug` start them without it, and with it twice.
+RELOADED_RE = re.compile(r"(?mi)^(?!.*debug).*WERKZEUG_RUN_MAIN")
 IN_DEBUG = (
     "Сайт запускается в режиме отладки, и при ошибке посетители видят его код. Уберите debug=True из {} и опубликуйте снова."
 )
@@ -324,7 +325,7 @@ def run_in_debug(folder, commands):
 def without_debugger(folder, start):
     """Lines of a Dockerfile."""
     own = (path for path in files_below(folder) if path.endswith(".py"))
-    is_reloaded = any(RELOADED in read_text(folder, path) for path in own)
+    is_reloaded = any(RELOADED_RE.search(read_text(folder, path)) for path in own)
     lines = []
     for path, text in run_in_debug(folder, start).items():
         steps = []
