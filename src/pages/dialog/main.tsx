@@ -14,8 +14,9 @@ const PRESSES = ['keydown', 'pointerdown']
 const theme = lastTheme()
 applyUiTheme(theme)
 watchHeldKeys()
+let isAnswerable = true
 addEventListener('keydown', ({ key, defaultPrevented }) => {
-  if (key === 'Escape' && !defaultPrevented) close({})
+  if (key === 'Escape' && !defaultPrevented && isAnswerable) close({})
 })
 
 const view = await call('view')
@@ -23,8 +24,11 @@ document.title = view.title
 const place = document.body.appendChild(document.createElement('main'))
 const root = createRoot(place)
 const isCareful = view.kind === 'box' && view.careful === true
-const render = (answerable: boolean) =>
+/** Whoever still types elsewhere answers by no key, nor by Escape. */
+function render(answerable: boolean) {
+  isAnswerable = answerable
   root.render(view.kind === 'box' ? <Box view={view} answerable={answerable} /> : <Chooser view={view} />)
+}
 flushSync(() => render(!isCareful))
 // A layout makes the page ask for its fonts; the height counts only with them.
 place.getBoundingClientRect()

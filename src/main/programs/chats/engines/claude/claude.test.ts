@@ -312,9 +312,12 @@ test('a server that the agent has started is known as long as it runs', async ()
   expect(running).toEqual([true, false])
 })
 
-test.each([{ effort: 'low' }, { permissionMode: 'bypassPermissions' }])(
-  'whoever sets %j keeps the server of the agent, of which it is known that it would end for that',
-  async (options) => {
+test.each([
+  [{ effort: 'low' }, true],
+  [{ permissionMode: 'bypassPermissions' }, false],
+])(
+  'whoever sets %j keeps the server of the agent, and it is known whether that would end with the next message: %j',
+  async (options, ends) => {
     const between = standIns.open('claude')
     await between.turn('держи npm run dev')
     await between.engine.setOptions(options)
@@ -323,7 +326,7 @@ test.each([{ effort: 'low' }, { permissionMode: 'bypassPermissions' }])(
     await during.engine.setOptions(options)
     during.engine.respond(requestId, { behavior: 'allow' })
     await during.ended()
-    for (const { engine } of [between, during]) expect([engine.alive, engine.endsWorkNext?.()]).toEqual([true, true])
+    for (const { engine } of [between, during]) expect([engine.alive, engine.endsWorkNext?.()]).toEqual([true, ends])
     // Whoever sends it all the same has something there that must not end.
     await between.turn('ответь 42')
     expect(standIns.runs('claude').length).toBe(2)

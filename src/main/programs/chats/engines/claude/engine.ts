@@ -52,6 +52,7 @@ const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
 const newRun = (costUsd = 0) => ({
   initSeen: false,
   outdated: false,
+  lacksOptions: false,
   hasOldRights: false,
   staysAsking: false,
   askRules: undefined as string[] | undefined,
@@ -75,11 +76,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   let sessionId = config.sessionId || randomUUID()
   let claude: ClaudeProcess | undefined
   /**
-   * What holds for the running process only. `outdated`: it could not take the latest options. `hasOldRights`: some that the
-   * user has taken back. `staysAsking`: it was not started with all rights, and can't get them any more. `askRules`: of the
-   * user, by which it would ask even then. `ownModes`: those that we have set, and that it will report. `jobs`: commands and
-   * helpers that run in the background. `timers`: those that will begin a turn, as of a loop; a resumed session has only some
-   * of them again.
+   * What holds for the running process only. `outdated`: it could not take the latest options. `lacksOptions`: some that we
+   * can't make up for. `hasOldRights`: some that the user has taken back. `staysAsking`: it was not started with all rights, and
+   * can't get them any more. `askRules`: of the user, by which it would ask even then. `ownModes`: those that we have set, and
+   * that it will report. `jobs`: commands and helpers that run in the background. `timers`: those that will begin a turn, as of
+   * a loop; a resumed session has only some of them again.
    */
   let run = newRun()
   let starting: AbortController | undefined
@@ -361,6 +362,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const taken = await Promise.all(changed.map((name) => changeInPlace[name]()))
     if (taken.every(Boolean) || running !== claude) return
     run.outdated = true
+    // It goes on asking, and `isUnwanted` answers for the user.
+    run.lacksOptions ||= changed.some((name, at) => !taken[at] && !(name === 'permissionMode' && run.staysAsking))
     const isMode = changed.some((name, at) => name === 'permissionMode' && !taken[at])
     const keepsRights = isMode && permissionMode !== 'bypassPermissions'
     // A turn is not cut short for it: the restart then comes before the next one.
@@ -415,7 +418,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     stop,
     kill,
     hasBackgroundWork: async () => run.jobs.length > 0,
-    endsWorkNext: () => run.outdated && leavesWork(),
+    endsWorkNext: () => run.lacksOptions && leavesWork(),
     waitForExit: () => exitOf(claude, 'Claude'),
   })
 }
