@@ -156,7 +156,7 @@ test('OpenCode runs the pane’s session and its plugin reports it', async () =>
   // posts overtake each other: all that came before the last one are waited for
   await settled(() => expect(posts.find(({ status }) => status === 'idle')?.seq).toBe(posts.length))
 
-  const run = await runOf('opencode', 1) // behind the question for its version
+  const run = await runOf('opencode')
   expect(run.args).toEqual(['--standalone', '--session', session])
   expect(posts.toSorted((a, b) => Number(a.seq) - Number(b.seq))).toMatchObject([
     { path: '/hook/opencode', event: 'ready', sessionID: session, pinned: session, paneId: 'p1' },
