@@ -9,16 +9,13 @@ import { WorkspaceBrains } from './brains.ts'
 import { AgentRecords } from './records.ts'
 
 /** What Codex is told with a message. */
-async function codexHears(
-  message: string,
-  { installed = ['codex'], stateless = false, requests = [] as string[], owing = 'w' },
-) {
+async function codexHears(message: string, { installed = ['codex'], stateless = false, unreported = [] as object[] }) {
   const dir = mkdtempSync(join(tmpdir(), 'ws-brains-'))
   onTestFinished(() => removeFolder(dir))
   const bin = join(dir, 'codex')
   writeFileSync(bin, `#!/bin/bash\ncat > ${dir}/heard\n`, { mode: 0o755 })
-  writeFileSync(join(dir, 'workspaces.json'), JSON.stringify({ w: { requests }, other: {} }))
-  writeFileSync(join(dir, 'unreported.json'), JSON.stringify([{ task: { workspaceId: owing } }]))
+  writeFileSync(join(dir, 'workspaces.json'), JSON.stringify({ w: {}, other: {} }))
+  writeFileSync(join(dir, 'unreported.json'), JSON.stringify(unreported))
   const brains = new WorkspaceBrains({
     dir,
     records: new AgentRecords(dir, systemClock, () => false),
@@ -38,11 +35,12 @@ test.each([
   expect(await codexHears('почини вход', { installed, stateless: true })).toContain(`Агент по умолчанию "${usual}"`)
 })
 
-test('while a pane owes an answer Codex hears all that was asked since, whole and in order', async () => {
-  const requests = [`почини, вот лог: ${'x'.repeat(3000)}, потом опубликуй`, 'публиковать не надо']
-  const heard = await codexHears('ОТВЕТ ТЕРМИНАЛА', { requests })
-  expect(heard).toContain(requests.map((request) => `— ${request}\n`).join(''))
-  expect(await codexHears('ЗАПРОС', { requests, owing: 'other' })).not.toContain('публиковать не надо')
+test('with the answer of a pane Codex hears the whole request from which its task came, and none of another workspace', async () => {
+  const request = `почини, вот лог: ${'x'.repeat(3000)}, потом опубликуй`
+  const unreported = [{ task: { workspaceId: 'w', request } }, { task: { workspaceId: 'other', request: 'чужое' } }]
+  const heard = await codexHears('ОТВЕТ ТЕРМИНАЛА', { unreported })
+  expect(heard).toContain(request)
+  expect(heard).not.toContain('чужое')
 })
 
 const GIVEN: BrainAnswer = { ok: true, text: 'Отдал' }

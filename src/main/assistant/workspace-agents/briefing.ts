@@ -122,12 +122,8 @@ const VOID =
  */
 export const afterUnanswered = (message: string): string => [VOID, '', message].join('\n')
 
-const EARLIER =
-  'РАНЬШЕ ЧЕЛОВЕК ПРОСИЛ (по порядку, позднее важнее). Что из этого уже отправлено или отменено, не отправляй. ' +
-  'Шаг, который должен идти после другого, отправляй, только когда терминал ответил, что тот готов:'
-
-export const earlierRequests = (requests: readonly string[]): string[] =>
-  requests.length > 0 ? [EARLIER, ...requests.map((request) => `— ${request}`), ''] : []
+export const wholeRequest = (request: string): string =>
+  `ЗАПРОС ЧЕЛОВЕКА ЦЕЛИКОМ (его шаги, которые ты уже отправил, не отправляй ещё раз):\n${request}\n`
 
 /** For a program that has no session, or no longer: `history` stands in for it. */
 export const withHistory = (history: readonly string[], message: string): string =>

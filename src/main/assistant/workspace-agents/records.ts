@@ -5,15 +5,13 @@ import type { Clock } from '#main/base/timing'
 import type { WorkspaceAgentEntry, WorkspaceAgentMode } from '#shared/assistant'
 import { isRecord, numberOnly, objectOrEmpty, onlyObjects, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
 import { readJsonSync, readWithBackupSync, writeJsonAtomic } from '#shared/platform'
-import { earlierRequests, oneLine } from './briefing.ts'
+import { oneLine, wholeRequest } from './briefing.ts'
 
 const STATE = 'workspaces.json'
 const PENDING = 'pending.json'
 const UNREPORTED = 'unreported.json'
 const LOG_MAX = 200
 const HISTORY_MAX = 24
-/** Characters. Codex gets them anew in each turn. */
-const REQUESTS_MAX = 50_000
 /** So much of a request names it. */
 const SHOWN = 80
 const SAVE_MS = 400
@@ -36,8 +34,6 @@ export interface WorkspaceAgentRecord {
   log: WorkspaceAgentEntry[]
   /** Stands in for a session where the program has none, or has it no longer. */
   codexHistory: string[]
-  /** All that the human has asked while panes owed answers, whole: later steps, and what he has changed about them. */
-  requests: string[]
   /** The entries of requests whose turns have not ended yet. */
   unheard: string[]
 }
@@ -51,6 +47,8 @@ export interface PendingPaneTask {
   at: number
   /** Of the task that the global agent gave. */
   requestId?: string
+  /** What the human had asked for: more steps may follow from it. */
+  request?: string
   /** When the pane had taken it. */
   sentAt: number
   delivered: true
@@ -104,7 +102,6 @@ const freshRecord = (): WorkspaceAgentRecord => ({
   ...freshSession(),
   log: [],
   codexHistory: [],
-  requests: [],
   unheard: [],
 })
 
@@ -136,7 +133,7 @@ function withLostTask(entry: WorkspaceAgentEntry): WorkspaceAgentEntry {
 }
 
 function storedRecord(value: unknown): WorkspaceAgentRecord {
-  const { mode, sessionId, sessionStarted, sessionLength, isUnanswered, log, codexHistory, requests, unheard } =
+  const { mode, sessionId, sessionStarted, sessionLength, isUnanswered, log, codexHistory, unheard } =
     objectOrEmpty(value)
   const known = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
   const entries = [...known, ...unanswered(known, onlyTexts(unheard))]
@@ -156,7 +153,6 @@ function storedRecord(value: unknown): WorkspaceAgentRecord {
     ...session,
     log: entries.slice(-LOG_MAX).map(withLostTask),
     codexHistory: onlyTexts(codexHistory).slice(-HISTORY_MAX),
-    requests: onlyTexts(requests),
     unheard: [],
   }
 }
@@ -263,26 +259,13 @@ export class AgentRecords {
     this.change(workspaceId, { codexHistory: [...codexHistory, ...lines].slice(-HISTORY_MAX) })
   }
 
-  /** The workspace's agent has heard it. */
-  noteRequest(workspaceId: string, request: string): void {
-    const requests = [...(this.awaitsPanes(workspaceId) ? this.of(workspaceId).requests : []), request]
-    while (requests.length > 1 && requests.join('').length > REQUESTS_MAX) requests.shift()
-    this.change(workspaceId, { requests })
-  }
-
-  /** What stands in for a session. While panes owe answers, it has all that was asked since. */
+  /** What stands in for a session. A request comes whole while the answer of a pane that got a step of it is retold. */
   history(workspaceId: string): string[] {
-    const { codexHistory, requests } = this.of(workspaceId)
-    const lacking = requests.filter((request) => !codexHistory.some((said) => said.includes(`\n${request}\n`)))
-    return [...(this.awaitsPanes(workspaceId) ? earlierRequests(lacking) : []), ...codexHistory]
-  }
-
-  /** Panes have yet to get or to answer a task, or the answer is yet to be retold. */
-  private awaitsPanes(workspaceId: string): boolean {
-    const answered = [...this.unreported].map(({ task }) => task)
-    const tasks = [...[...this.pending.values()].flat(), ...this.unfinished.values(), ...answered]
-    const isUnderWay = this.of(workspaceId).log.some((entry) => entry.kind === 'route' && entry.state === 'sending')
-    return isUnderWay || tasks.some((task) => task.workspaceId === workspaceId)
+    const { codexHistory } = this.of(workspaceId)
+    const answered = [...this.unreported].filter(({ task }) => task.workspaceId === workspaceId)
+    const requests = new Set(answered.flatMap(({ task }) => task.request || []))
+    const lacking = [...requests].filter((request) => !codexHistory.some((said) => said.includes(request)))
+    return [...lacking.map(wholeRequest), ...codexHistory]
   }
 
   /** The next message goes to a new session, together with what was said last. */

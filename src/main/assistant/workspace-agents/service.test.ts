@@ -432,22 +432,6 @@ test('the last step of a long request is still known when the session is lost on
   expect(heard.join().match(/потом проверь/g)).toHaveLength(2)
 })
 
-test('a session that is lost while a pane works learns the later steps too, unless the human has stopped the agent', async () => {
-  const lost: BrainAnswer = { ok: false, error: 'нет', failure: 'session' }
-  const idle = { reply: 'Терминал ещё работает', send: [] }
-  answers = [sends('почини'), lost, idle, lost, idle]
-  await service.submit({ workspaceId: 'w', text: `почини, вот лог: ${'x'.repeat(2000)}, потом опубликуй` })
-  await delivered()
-  await service.submit({ workspaceId: 'w', text: 'долго ещё?' })
-  await until(() => expect(heard).toHaveLength(3))
-  expect(heard[2]).toMatch(/потом опубликуй\n.*долго ещё\?/s)
-  await until(() => expect(service.status('w').busy).toBe(false))
-  service.cancel('w')
-  await service.submit({ workspaceId: 'w', text: 'что дальше?' })
-  await until(() => expect(heard).toHaveLength(5))
-  expect(heard[4]).not.toContain('потом опубликуй')
-})
-
 test('a delegated task is reported once, when its pane has answered', async () => {
   answers = [sends('раз'), { reply: 'Сделано', send: [] }]
   const task = { requestId: 'r', workspaceId: 'w', text: 'раз' }

@@ -226,7 +226,6 @@ export class WorkspaceAgents {
     const isThinking = this.isThinking(workspaceId)
     this.stopTurns(workspaceId)
     this.deliveries.stopTasksOf(workspaceId)
-    this.records.change(workspaceId, { requests: [] })
     this.jobs.finishAll(workspaceId, STOPPED, (requestId) => this.deliveries.isInPane(requestId))
     if (isThinking && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
     this.tellStatus(workspaceId)
@@ -402,7 +401,6 @@ export class WorkspaceAgents {
   ): Promise<void> {
     const workspace = await this.deps.workspace(workspaceId)
     if (!workspace || signal.aborted) return
-    if (request) this.records.noteRequest(workspaceId, request)
     const decision = parseDecision(answer, new Set(routablePanes(workspace.panes).map(({ id }) => id)))
     if (!decision) {
       console.warn('[YeltoAgent/ws] ответ не JSON:', answer.slice(0, 300))
@@ -435,6 +433,7 @@ export class WorkspaceAgents {
     const agents = new Map(workspace.panes.map(({ id, agent }) => [id, agent]))
     const isCommand = (action: DecisionAction) =>
       shellCommand(action.text, action.kind === 'new' ? action.agent : agents.get(action.paneId)) !== undefined
+    const origin = { requestId, request: request || result?.task.request }
     for (const action of keepFiles(actions, request, isCommand)) {
       if (signal.aborted) return
       const target = await this.target(workspace, action, request, requestId)
@@ -443,7 +442,7 @@ export class WorkspaceAgents {
         continue
       }
       this.jobs.grow(requestId)
-      void this.deliveries.deliver(workspaceId, target, action.text, signal, requestId)
+      void this.deliveries.deliver(workspaceId, target, action.text, signal, origin)
     }
   }
 
