@@ -8,14 +8,14 @@ import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { WorkspaceBrains } from './brains.ts'
 import { AgentRecords } from './records.ts'
 
-/** What Codex is told with a message. */
-async function codexHears(message: string, { installed = ['codex'], stateless = false, unreported = [] as object[] }) {
+test.each([
+  [['claude', 'codex'], 'claude'],
+  [['codex'], 'codex'],
+])('with %j installed, a new terminal gets %s unless the user says otherwise', async (installed, usual) => {
   const dir = mkdtempSync(join(tmpdir(), 'ws-brains-'))
   onTestFinished(() => removeFolder(dir))
   const bin = join(dir, 'codex')
   writeFileSync(bin, `#!/bin/bash\ncat > ${dir}/heard\n`, { mode: 0o755 })
-  writeFileSync(join(dir, 'workspaces.json'), JSON.stringify({ w: {}, other: {} }))
-  writeFileSync(join(dir, 'unreported.json'), JSON.stringify(unreported))
   const brains = new WorkspaceBrains({
     dir,
     records: new AgentRecords(dir, systemClock, () => false),
@@ -24,23 +24,8 @@ async function codexHears(message: string, { installed = ['codex'], stateless = 
     envForProvider: async () => ({}),
     findEngine: async (name) => (installed.includes(name) ? bin : null),
   })
-  await brains.ask('w', message, stateless, new AbortController().signal)
-  return readFileSync(join(dir, 'heard'), 'utf8')
-}
-
-test.each([
-  [['claude', 'codex'], 'claude'],
-  [['codex'], 'codex'],
-])('with %j installed, a new terminal gets %s unless the user says otherwise', async (installed, usual) => {
-  expect(await codexHears('почини вход', { installed, stateless: true })).toContain(`Агент по умолчанию "${usual}"`)
-})
-
-test('with the answer of a pane Codex hears the whole request from which its task came, and none of another workspace', async () => {
-  const request = `почини, вот лог: ${'x'.repeat(3000)}, потом опубликуй`
-  const unreported = [{ task: { workspaceId: 'w', request } }, { task: { workspaceId: 'other', request: 'чужое' } }]
-  const heard = await codexHears('ОТВЕТ ТЕРМИНАЛА', { unreported })
-  expect(heard).toContain(request)
-  expect(heard).not.toContain('чужое')
+  await brains.ask('w', 'почини вход', true, new AbortController().signal)
+  expect(readFileSync(join(dir, 'heard'), 'utf8')).toContain(`Агент по умолчанию "${usual}"`)
 })
 
 const GIVEN: BrainAnswer = { ok: true, text: 'Отдал' }

@@ -122,9 +122,6 @@ const VOID =
  */
 export const afterUnanswered = (message: string): string => [VOID, '', message].join('\n')
 
-export const wholeRequest = (request: string): string =>
-  `ЗАПРОС ЧЕЛОВЕКА ЦЕЛИКОМ (его шаги, которые ты уже отправил, не отправляй ещё раз):\n${request}\n`
-
 /** For a program that has no session, or no longer: `history` stands in for it. */
 export const withHistory = (history: readonly string[], message: string): string =>
   [...(history.length > 0 ? ['ПРЕДЫДУЩИЕ СООБЩЕНИЯ ЭТОГО ВОРКСПЕЙСА:', ...history, ''] : []), message].join('\n')

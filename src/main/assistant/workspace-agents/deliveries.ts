@@ -102,7 +102,7 @@ export class PaneDeliveries {
     target: DeliveryTarget,
     text: string,
     signal: AbortSignal,
-    { requestId, request }: Pick<PendingPaneTask, 'requestId' | 'request'>,
+    requestId?: string,
   ): Promise<void> {
     const { records, log, jobs, clock } = this.deps
     const { paneId, title, agent, created } = target
@@ -140,7 +140,7 @@ export class PaneDeliveries {
         const summary = `Команда отправлена в терминал «${title}»; его вывод YeltoAgent не читает.`
         return jobs.finish(requestId, { summary })
       }
-      const sent: PendingPaneTask = { workspaceId, task, title, request, at, sentAt: clock.now(), delivered: true }
+      const sent: PendingPaneTask = { workspaceId, task, title, at, sentAt: clock.now(), delivered: true }
       if (requestId) sent.requestId = requestId
       // The pane had taken it already.
       if (signal.aborted) sent.isStopped = true

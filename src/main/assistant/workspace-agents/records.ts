@@ -5,7 +5,7 @@ import type { Clock } from '#main/base/timing'
 import type { WorkspaceAgentEntry, WorkspaceAgentMode } from '#shared/assistant'
 import { isRecord, numberOnly, objectOrEmpty, onlyObjects, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
 import { readJsonSync, readWithBackupSync, writeJsonAtomic } from '#shared/platform'
-import { oneLine, wholeRequest } from './briefing.ts'
+import { oneLine } from './briefing.ts'
 
 const STATE = 'workspaces.json'
 const PENDING = 'pending.json'
@@ -47,8 +47,6 @@ export interface PendingPaneTask {
   at: number
   /** Of the task that the global agent gave. */
   requestId?: string
-  /** What the human had asked for: more steps may follow from it. */
-  request?: string
   /** When the pane had taken it. */
   sentAt: number
   delivered: true
@@ -257,15 +255,6 @@ export class AgentRecords {
   remember(workspaceId: string, ...lines: string[]): void {
     const { codexHistory } = this.of(workspaceId)
     this.change(workspaceId, { codexHistory: [...codexHistory, ...lines].slice(-HISTORY_MAX) })
-  }
-
-  /** What stands in for a session. A request comes whole while the answer of a pane that got a step of it is retold. */
-  history(workspaceId: string): string[] {
-    const { codexHistory } = this.of(workspaceId)
-    const answered = [...this.unreported].filter(({ task }) => task.workspaceId === workspaceId)
-    const requests = new Set(answered.flatMap(({ task }) => task.request || []))
-    const lacking = [...requests].filter((request) => !codexHistory.some((said) => said.includes(request)))
-    return [...lacking.map(wholeRequest), ...codexHistory]
   }
 
   /** The next message goes to a new session, together with what was said last. */

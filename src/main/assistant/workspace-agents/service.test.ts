@@ -418,20 +418,6 @@ test('a conversation whose session the program has cleaned up goes on with what 
   expect(heard[2]).toMatch(/кто свободен\?.*Терминал a свободен.*поручи ему/s)
 })
 
-test('the last step of a long request is still known when the session is lost on the way', async () => {
-  const lost: BrainAnswer = { ok: false, error: 'Prompt is too long', failure: 'context' }
-  answers = [sends('почини'), sends('проверь'), lost, sends('опубликуй')]
-  await service.submit({ workspaceId: 'w', text: `почини, вот лог: ${'x'.repeat(2000)}, потом проверь и опубликуй` })
-  for (const step of [1, 2]) {
-    await delivered(step)
-    statuses.a = 'idle'
-    service.deliveries.onCompletion('a', 'Готово', Date.now())
-  }
-  await delivered(3)
-  expect(heard.at(-1)).toMatch(/x, потом проверь и опубликуй\n.*ОТВЕТ ТЕРМИНАЛА/s)
-  expect(heard.join().match(/потом проверь/g)).toHaveLength(2)
-})
-
 test('a delegated task is reported once, when its pane has answered', async () => {
   answers = [sends('раз'), { reply: 'Сделано', send: [] }]
   const task = { requestId: 'r', workspaceId: 'w', text: 'раз' }

@@ -433,7 +433,6 @@ export class WorkspaceAgents {
     const agents = new Map(workspace.panes.map(({ id, agent }) => [id, agent]))
     const isCommand = (action: DecisionAction) =>
       shellCommand(action.text, action.kind === 'new' ? action.agent : agents.get(action.paneId)) !== undefined
-    const origin = { requestId, request: request || result?.task.request }
     for (const action of keepFiles(actions, request, isCommand)) {
       if (signal.aborted) return
       const target = await this.target(workspace, action, request, requestId)
@@ -442,7 +441,7 @@ export class WorkspaceAgents {
         continue
       }
       this.jobs.grow(requestId)
-      void this.deliveries.deliver(workspaceId, target, action.text, signal, origin)
+      void this.deliveries.deliver(workspaceId, target, action.text, signal, requestId)
     }
   }
 
