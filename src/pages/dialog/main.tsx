@@ -14,9 +14,8 @@ const PRESSES = ['keydown', 'pointerdown']
 const theme = lastTheme()
 applyUiTheme(theme)
 watchHeldKeys()
-let isAnswerable = true
 addEventListener('keydown', ({ key, defaultPrevented }) => {
-  if (key === 'Escape' && !defaultPrevented && isAnswerable) close({})
+  if (key === 'Escape' && !defaultPrevented) close({})
 })
 
 const view = await call('view')
@@ -24,11 +23,8 @@ document.title = view.title
 const place = document.body.appendChild(document.createElement('main'))
 const root = createRoot(place)
 const isCareful = view.kind === 'box' && view.careful === true
-/** Whoever still types elsewhere answers by no key, nor by Escape. */
-function render(answerable: boolean) {
-  isAnswerable = answerable
+const render = (answerable: boolean) =>
   root.render(view.kind === 'box' ? <Box view={view} answerable={answerable} /> : <Chooser view={view} />)
-}
 flushSync(() => render(!isCareful))
 // A layout makes the page ask for its fonts; the height counts only with them.
 place.getBoundingClientRect()
