@@ -67,11 +67,10 @@ export const terminals = {
   /** Where the pane's program works now, such as its shell after `cd`; empty where that can't be told. */
   ptyFolder: request('pty:folder', list({ paneId })).answers<string>(),
   /**
-   * What would end with the pane besides its agent: the user's program, or what runs in the background. Empty when nothing
-   * does, undefined when that can't be told. `computing`: only what computes, such as a training, and none of the short
-   * commands that an agent runs all the time.
+   * What would end with the pane besides its agent and the commands of its turn: the user's program, or what runs in the
+   * background. Empty when nothing does, undefined when that can't be told.
    */
-  ptyJob: request('pty:job', list({ paneId }, { computing: optional(flag) })).answers<string | undefined>(),
+  ptyJob: request('pty:job', list({ paneId })).answers<string | undefined>(),
   ptyBuffer: request('pty:buffer', list({ paneId })).answers<string>(),
   ptySnapshot: request('pty:snapshot', list({ paneId })).answers<PtySnapshot | null>(),
   ptyWatch: message('pty:watch', list({ paneId })),

@@ -100,11 +100,10 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
         agents: (): string[] => harness.atWork(limitFallback.isWaiting).map(copies.titleOf),
         forget: (): boolean => harness.atWork(limitFallback.isWaiting).some(harness.isGuessed),
         programs: async (): Promise<string[]> => {
-          const agents = harness.atWork(limitFallback.isWaiting)
           // It begins anew with the next start, unlike what an agent has left running, and counts as an agent while it prints.
           const isOwnCommand = (paneId: string) =>
             terminals.output.kindOf(paneId) === 'custom' && !harness.isForAgent(paneId)
-          const inPanes = sleep.running((paneId) => !agents.includes(paneId) && !isOwnCommand(paneId))
+          const inPanes = sleep.running((paneId) => !isOwnCommand(paneId))
           const [panes, chats] = await Promise.all([inPanes, threads.running()])
           return [
             ...panes.map(([paneId, program = 'не удалось узнать, выполняется ли что-нибудь']) => {

@@ -288,9 +288,29 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
     expect([await idle(), alive()]).toEqual([[], true])
     const told = async () => expect(await sleeping.requests['pty:job'](PANE)).toBe('sleep')
     await vi.waitFor(told, { timeout: 10_000 })
-    expect(await sleeping.requests['pty:job'](PANE, true)).toBe('')
     expect(await sleeping.running(() => true)).toEqual([[PANE, 'sleep']])
     expect(await sleeping.running((paneId) => paneId !== PANE)).toEqual([])
+  })
+
+  test('a command of its turn is not told beside that, unlike what an earlier turn has left or what computes', async () => {
+    await startAway('sleep 100; true')
+    write()
+    status = 'working'
+    const told = () => sleeping.requests['pty:job'](PANE)
+    expect(await told()).toBe('')
+    hook({ paneId: PANE, event: 'Stop', transcriptPath: '', goesOnLater: true })
+    await vi.waitFor(async () => expect(await told()).toBe('sleep'), { timeout: 10_000 })
+
+    const system = platform as Required<typeof platform>
+    const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+    const looks = [
+      vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }]),
+      vi.spyOn(system, 'hasEnvironment').mockResolvedValue(true),
+    ]
+    onTestFinished(() => {
+      for (const look of looks) look.mockRestore()
+    })
+    expect(await told()).toBe('python3')
   })
 
   test('its own server is no job', async () => {

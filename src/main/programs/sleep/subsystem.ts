@@ -115,11 +115,16 @@ export function createSleep(deps: SleepDeps) {
 
   /**
    * What would end with the pane besides its agent: the user's own program, or a job. The session of tmux goes on, and a page
-   * of the manual is no work. '' when nothing would end, undefined when that can't be told.
+   * of the manual is no work. Nor do the commands of an agent's turn count, which are part of it: only what an earlier turn has
+   * left, or what computes, such as a training. '' when nothing would end, undefined when that can't be told.
    */
   async function programIn(paneId: string): Promise<string | undefined> {
     // The pane may end during the look.
     const goesOn = goingOn.has(paneId)
+    if (harness.statusOf(paneId) === 'working') {
+      const computing = await computingInPane(paneId)
+      if (computing || !goesOn) return computing
+    }
     const program = await harness.userProgram(paneId)
     if (program && !isMultiplexer(program) && !isViewer(program)) return program
     const job = await jobIn(paneId)
@@ -313,10 +318,7 @@ export function createSleep(deps: SleepDeps) {
   const subsystem = {
     requests: {
       'pane:isAsleep': (paneId) => sleeper.isAsleep(paneId) && !has(paneId),
-      'pty:job'(paneId, computing = false) {
-        const look = computing ? computingInPane : programIn
-        return paneId ? look(paneId) : ''
-      },
+      'pty:job': (paneId) => (paneId ? programIn(paneId) : ''),
     },
     start: [{ name: 'sleep', after: ['window'], run: () => setInterval(tick, PASS_MS).unref() }],
   } satisfies Subsystem

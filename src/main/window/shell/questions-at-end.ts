@@ -16,7 +16,7 @@ export interface AtWork {
   agents(): readonly string[]
   /** One of them at least can't go on later: its program begins anew with each start, or was started by hand in a terminal. */
   forget(): boolean
-  /** What runs besides: the user's own in terminals, and what agents at rest have left in the background. */
+  /** What runs besides: the user's own in terminals, and what agents have left in the background. */
   programs(): Promise<readonly string[]>
   /** Their agents answer, ask the user, or will go on by themselves. */
   chats(): readonly string[]

@@ -104,18 +104,17 @@ test.each<[string, AgentStatusEvent['status'] | undefined, string | undefined, R
   expect(await answer).toBe(!question)
 })
 
-test.each<[string, AgentStatusEvent['status'], string, string | undefined]>([
-  ['the training that its agent watches over', 'working', 'python', 'python'],
-  ['the short command of an agent at work', 'working', '', undefined],
-  ['the server that a resting agent has left', 'idle', '', 'node'],
-])('a restart that would end %s', async (_, status, computes, named) => {
-  fakeBridge({ ptyJob: async (_, computing) => (computing ? computes : 'node') })
+test.each([
+  ['the training that its agent watches over', 'python'],
+  ['nothing but the turn of its agent, of which the caller tells', ''],
+])('a restart that would end %s', async (_, program) => {
+  fakeBridge({ ptyJob: async () => program })
   useStore.setState({ workspaces: [workspace('w', [pane('a', { agent: 'claude' })])] })
-  store().apply(event(status, 1))
+  store().apply(event('working', 1))
   const answer = mayRestart('a')
-  if (named) {
-    expect((await screen.findByRole('alertdialog')).textContent).toContain(`«a» ещё выполняется ${named}.`)
+  if (program) {
+    expect((await screen.findByRole('alertdialog')).textContent).toContain(`«a» ещё выполняется ${program}.`)
     await press('Отмена')
   }
-  expect(await answer).toBe(!named)
+  expect(await answer).toBe(!program)
 })

@@ -3,26 +3,20 @@ import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { withDeadline } from '#shared/base'
 import { isTerminalKind, type Pane } from '#shared/window/state'
-import { useAgentStatusStore } from './store.ts'
 
 /** A look takes milliseconds, on a busy machine seconds. After that the user is asked: it may be his work. */
 const LOOK_MS = 5000
 
 /**
  * The name of the program that would end with a terminal; '' for none, undefined when that can't be told. The pane's own agent
- * is none: its status tells more. Nor is tmux, whose session goes on. `computing`: only what computes.
+ * is none: its status tells more. Nor is tmux, whose session goes on.
  */
-export const programInTerminal = async ({ id, agent }: Pane, computing = false): Promise<string | undefined> =>
-  isTerminalKind(agent)
-    ? withDeadline(yelto.ptyJob(id, computing), LOOK_MS, () => undefined).catch(() => undefined)
-    : ''
+export const programInTerminal = async ({ id, agent }: Pane): Promise<string | undefined> =>
+  isTerminalKind(agent) ? withDeadline(yelto.ptyJob(id), LOOK_MS, () => undefined).catch(() => undefined) : ''
 
-/**
- * What would end with these panes besides their agents, or might, by lines; empty when nothing would. Of panes `inTurn` only what
- * computes counts.
- */
-export async function runningIn(panes: readonly Pane[], inTurn?: (pane: Pane) => boolean): Promise<string> {
-  const programs = await Promise.all(panes.map((pane) => programInTerminal(pane, inTurn?.(pane))))
+/** What would end with these panes besides their agents, or might, by lines; empty when nothing would. */
+export async function runningIn(panes: readonly Pane[]): Promise<string> {
+  const programs = await Promise.all(panes.map(programInTerminal))
   const running = panes.flatMap(({ title }, at) =>
     programs[at] ? `В панели «${title}» ещё выполняется ${programs[at]}.` : [],
   )
@@ -32,15 +26,10 @@ export async function runningIn(panes: readonly Pane[], inTurn?: (pane: Pane) =>
   return running.join('\n')
 }
 
-/**
- * What a restart of these panes would end besides their agents, such as a site or a training. Of an agent's turn and its short
- * commands the caller tells, but not of a training that the agent watches over.
- */
+/** The same of a restart of these panes. Of an agent's turn the caller tells. */
 export function endedByRestart(...paneIds: readonly string[]): Promise<string> {
   const { workspaces } = useStore.getState()
-  const { statuses } = useAgentStatusStore.getState()
-  const panes = paneIds.flatMap((id) => findPane(workspaces, id)?.pane ?? [])
-  return runningIn(panes, ({ id }) => statuses[id]?.status === 'working')
+  return runningIn(paneIds.flatMap((id) => findPane(workspaces, id)?.pane ?? []))
 }
 
 /** Asks before that. */

@@ -424,6 +424,13 @@ test('an agent that gets a task while Git is asked about its copy is not closed 
 test.each<[string, Partial<Pane>, AgentStatus | undefined, string | undefined, string]>([
   ['an agent at work', { agent: 'claude', title: 'Claude' }, 'working', '', 'Claude ещё работает. Закрыть?'],
   [
+    'an agent at work with the training that it watches over',
+    { agent: 'claude', title: 'Claude' },
+    'working',
+    'python',
+    'В панели «Claude» ещё выполняется python.\nClaude ещё работает. Закрыть?',
+  ],
+  [
     'an agent that asks',
     { agent: 'codex', title: 'Касса' },
     'waiting',
@@ -473,14 +480,18 @@ test.each<[string, Partial<Pane>, AgentStatus | undefined, string | undefined, s
   expect(await may).toBe(!question)
 })
 
-test('what was begun for an agent goes with its pane only after a question', async () => {
+test.each<[AgentStatus, string]>([
+  ['idle', '«Перепиши корзину так, чтобы». Закрыть?'],
+  ['waiting', '«Перепиши корзину так, чтобы».\nClaude ждёт вас. Закрыть?'],
+])('what was begun for an agent (%s) goes with its pane only after a question', async (status, question) => {
   fakeBridge({ paneDraft: async () => ({ text: 'Перепиши корзину так, чтобы', shown: '' }) })
-  useStore.setState({ workspaces: [workspace('w', [pane('own', { agent: 'claude' })])] })
+  useStore.setState({ workspaces: [workspace('w', [pane('own', { agent: 'claude', title: 'Claude' })])] })
+  useAgentStatusStore.getState().applyAll([{ paneId: 'own', status, event: '', ts: 1 }])
   let may: ReturnType<typeof mayClosePane> = false
   await act(async () => {
     may = mayClosePane('own')
   })
-  expect(screen.getByRole('alertdialog').textContent).toContain('«Перепиши корзину так, чтобы». Закрыть?')
+  expect(screen.getByRole('alertdialog').textContent).toContain(question)
   await press('Отмена')
   expect(await may).toBe(false)
 })

@@ -156,7 +156,7 @@ test.each([
 })
 
 test('one question tells of the turn and of the build that a restart would cut off', async () => {
-  fakeBridge({ ...bridge, ptyJob: async (_, computing) => (computing ? 'cargo' : '') })
+  fakeBridge({ ...bridge, ptyJob: async () => 'cargo' })
   const respawn = vi.fn()
   respawners.set('p', respawn)
   useAgentStatusStore.getState().apply({ paneId: 'p', status: 'working', event: '', ts: 1 })

@@ -90,12 +90,10 @@ function turnIn(pane: Pane): string {
   return status === 'waiting' ? `${name} ждёт вас.` : ''
 }
 
-/** The same of all that runs or was begun there. */
-const workIn = (pane: Pane): string | Promise<string> =>
-  turnIn(pane) || (isTerminalKind(pane.agent) ? restIn(pane) : '')
-
-async function restIn(pane: Pane): Promise<string> {
-  return (await runningIn([pane])) || unsentLine(pane, await unsentText(pane.id))
+/** What else runs or was begun there, by lines. */
+async function workIn(pane: Pane): Promise<string[]> {
+  const [running, text] = await Promise.all([runningIn([pane]), unsentText(pane.id)])
+  return [running, unsentLine(pane, text)]
 }
 
 /**
@@ -105,24 +103,19 @@ async function restIn(pane: Pane): Promise<string> {
 export function mayClosePane(paneId: string): boolean | Promise<boolean> {
   const pane = findPane(useStore.getState().workspaces, paneId)?.pane
   if (pane?.agent === 'browser') return mayLeavePages([pane])
-  const work = pane ? workIn(pane) : ''
+  const terminal = pane && isTerminalKind(pane.agent) ? pane : undefined
   const unsaved = unsavedInPane(paneId)
-  if (!work && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
-  return askAbout(pane, work, unsaved, unreleasedLines([paneId]))
+  if (!terminal && !unsaved && !useParallel.getState().byPane[paneId]?.inCopy) return true
+  return askAbout(terminal, unsaved, unreleasedLines([paneId]))
 }
 
 /** Git may take seconds, so a question that comes in any case does not wait for it. */
-async function askAbout(
-  pane: Pane | undefined,
-  work: string | Promise<string>,
-  unsaved: string,
-  unreleased: Promise<string>,
-) {
-  const begun = await work
-  const left = begun ? '' : unsaved || (await unreleased)
-  // The agent may have got a task in these seconds.
-  const running = begun || (pane && turnIn(pane))
+async function askAbout(terminal: Pane | undefined, unsaved: string, unreleased: Promise<string>) {
+  const work = terminal ? await workIn(terminal) : []
+  const running = () => [...work, terminal && turnIn(terminal)].filter(Boolean).join('\n')
+  const left = running() ? '' : unsaved || (await unreleased)
   const confirm = 'Закрыть панель'
-  if (running) return askUser({ text: `${running} Закрыть?`, more: unreleased, confirm, danger: true })
+  // The agent may have got a task in these seconds.
+  if (running()) return askUser({ text: `${running()} Закрыть?`, more: unreleased, confirm, danger: true })
   return !left || askUser({ text: `Закрыть панель?\n\n${left}`, confirm })
 }
