@@ -3,14 +3,14 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
-import { computingInPane, type Harness, isViewer, marksOf, startedElsewhere } from '#main/programs/harness'
+import { computingInPane, type Harness, isShellPane, isViewer, marksOf, startedElsewhere } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import { appendTermDebug, type Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { withDeadline } from '#shared/base'
-import { isShell, platform, readJsonSync, writeJsonAtomicSync } from '#shared/platform'
+import { isShell, platform, type RunningProcess, readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
 import { isMultiplexer } from '#shared/programs/terminals'
 import { PaneSleeper, RENEWAL_REST_MS, type WasThere } from './pane-sleeper.ts'
@@ -104,7 +104,9 @@ export function createSleep(deps: SleepDeps) {
   /** The names of what would end with the pane, though the agent or the user has sent it into the background. */
   async function jobsOf(paneId: string): Promise<string[]> {
     const jobs = (await platform.backgroundJobs?.(marksOf(paneId))) ?? []
-    return jobs.filter(({ pid }) => !toolServers(paneId)?.(pid)).map(({ name }) => name)
+    // In a terminal the user may have begun one before he started an agent there. It has that terminal, unlike tool servers.
+    const isUsers = ({ terminal }: RunningProcess) => terminal !== '' && isShellPane(paneId)
+    return jobs.filter((job) => isUsers(job) || !toolServers(paneId)?.(job.pid)).map(({ name }) => name)
   }
 
   async function jobIn(paneId: string): Promise<string> {
