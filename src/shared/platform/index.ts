@@ -49,6 +49,7 @@ export { firstProcessFile, SPAWN_MARK } from './process-marks.ts'
 export { descendants } from './process-tree.ts'
 export { isShell, readStat } from './processes.ts'
 export { socketTmpdir } from './socket-tmpdir.ts'
+export { type Connection, connections, socketsOf } from './sockets.ts'
 export { isThisMachine } from './this-machine.ts'
 export type {
   ComputingProcess,

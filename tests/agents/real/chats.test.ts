@@ -442,7 +442,7 @@ test.each(['claude', 'codex'] as const)('%s says within seconds that nobody is s
 test('Claude Code answers the first message after a restart, also when it had left a command running', async () => {
   const before = open('claude')
   await before.turn('открой sleep 600; ответь раз')
-  expect(await before.engine.hasBackgroundWork?.()).toBe(true)
+  expect(await before.engine.backgroundWork?.()).toHaveLength(1)
   before.engine.kill('shutdown')
   await before.engine.waitForExit()
   const after = open('claude', { sessionId: before.engine.sessionId })

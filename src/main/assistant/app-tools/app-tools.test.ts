@@ -199,7 +199,7 @@ test('an answer waits for a training that would end for it, however long that ta
   const team = startTeam()
   const { manager, turns } = team
   const [ann, bob] = await askBob(team)
-  Object.assign(ann, { hasBackgroundWork: async () => true })
+  Object.assign(ann, { backgroundWork: async () => ['vite'] })
   const system = platform as Required<typeof platform>
   const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
   const computingIn = vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])
@@ -300,7 +300,7 @@ test("the application's own agent gives tasks to teammates and threads, and runs
   engines[0]!.awaitsHelpers = false
   engines[0]?.end({ text: 'Собрано' })
   expect(await waiting).toEqual({ status: 'idle', note: 'ход закончен', lastText: 'Собрано' })
-  Object.assign(engines[0]!, { hasBackgroundWork: async () => true })
+  Object.assign(engines[0]!, { backgroundWork: async () => ['vite'] })
   expect(await call('agent_chat_wait', { chatId })).toMatchObject({ note: expect.stringContaining('работает в фоне') })
   expect(await call('agent_chat_read', { chatId, turns: 0 })).toMatch(/^YeltoAgent: Собери\n/)
   expect(await call('agent_chat_list', { agentId: 'ann' })).toMatchObject([{ id: chatId, status: 'idle' }])

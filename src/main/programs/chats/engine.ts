@@ -122,8 +122,11 @@ export interface ChatEngine {
   stop(): Promise<void>
   /** Ends the program with all that it started, also one that is still starting. */
   kill(reason: KillReason): void
-  /** Something that the agent has started runs on between the turns, as the project's server. It would end with the program. */
-  hasBackgroundWork?(): Promise<boolean>
+  /**
+   * The names of what the agent has started and runs on between the turns, helpers first and then commands, such as the project's
+   * server. It would end with the program.
+   */
+  backgroundWork?(): Promise<string[]>
   /**
    * The latest options need another program, and something that the agent relies on ends with this one. The caller decides
    * whether it ends: it would take the next turn as it is.

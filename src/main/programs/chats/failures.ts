@@ -17,7 +17,10 @@ export class StartForbidden extends Error {
 
 export const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
 
-/** Of a message that would end what the agent has left computing, such as a training. */
+/** For a program that doesn't tell what it has running. */
+export const UNNAMED_WORK = 'работа в фоне'
+
+/** Of a message that would end what the agent has left at work, such as a training. */
 export const stillWorks = (job: string) =>
   `Сообщение не отправлено: ${job} ещё работает. Отправьте его, когда работа закончится.`
 

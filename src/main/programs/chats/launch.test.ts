@@ -125,7 +125,7 @@ test('a switch for a skill counts in a chat from the next message on, and ends n
     return after.map((engine, at) => engine !== before[at])
   }
   const server = await turn(withServer)
-  Object.assign(server, { hasBackgroundWork: async () => true })
+  Object.assign(server, { backgroundWork: async () => ['vite'] })
 
   const rule = { mode: 'selected', workspaceIds: ['w1'], paneIds: [] }
   const limit = (rules: object) => writeFileSync(join(home, 'skill-reach.json'), JSON.stringify({ rules }))

@@ -1,13 +1,19 @@
 import { plural, settledWithin } from '#shared/base'
-import { markedComputing, type RunningProcess } from '#shared/platform'
+import { markedComputing, platform, type RunningProcess } from '#shared/platform'
 import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
 import type { ChatEngine, EngineTurn, KillReason } from './engine.ts'
+import { shortText } from './meta.ts'
 
 const EVICT_TICK_MS = 60_000
 const MINUTE_MS = 60_000
 /** For programs that did not leave in their time and were killed. */
 const FORCED_EXIT_MS = 300
+/** A command's start tells which one it is. */
+const JOB_NAME_LENGTH = 60
+
+/** In the environment of the chat's program, and so of all that its agent starts. */
+export const markOf = (chatId: string) => `YELTO_CHAT_ID=${chatId}`
 
 /** One of the limited places in which a chat's program runs. */
 export interface LiveChat {
@@ -22,7 +28,7 @@ export interface LiveChat {
   isBehind?: boolean
   /** The program only lacks what the user has added since its start, such as a server of tools. */
   lacksAdded?: boolean
-  /** What the agent has left computing, such as a training. The program stays for it, and what is new has to wait. */
+  /** What the agent has left at work, such as a training. The program stays for it, and what is new has to wait. */
   waitsFor?: string
   /** With the program before has ended what its agent had left running, and the agent does not know that yet. */
   endedWork?: boolean
@@ -39,7 +45,14 @@ const isInUse = ({ engine, isReserved }: LiveChat) => Boolean(isReserved || engi
 const holdsPlace = (place: LiveChat) => isInUse(place) && !place.engine?.pendingRequests.length
 
 /** Something would end with the program that is more than its rest. */
-const leavesWork = async (engine?: ChatEngine) => engine?.goesOnLater || (await engine?.hasBackgroundWork?.())
+const leavesWork = async (engine?: ChatEngine) =>
+  engine?.goesOnLater || Boolean((await engine?.backgroundWork?.())?.length)
+
+/** Something that the chat's agent has started is a server, which it can start again. So it seems where nobody can tell. */
+async function hasServer(chatId: string): Promise<boolean> {
+  const programs = (await platform.markedPrograms?.([markOf(chatId)]).catch(() => [])) ?? []
+  return programs.length === 0 || (await platform.listens?.(programs.map(({ pid }) => pid))) !== false
+}
 
 /** The programs of all chats: not more than the user allows, and none that has long been idle. */
 export class LiveChats {
@@ -123,7 +136,7 @@ export class LiveChats {
     if (!place) return false
     if (!place.isBehind && (await place.isOutdated?.())) place.isBehind = true
     const lacksSome = place.lacksAdded || place.engine?.endsWorkNext?.()
-    place.waitsFor = lacksSome && !place.isBehind ? (await this.leftComputing(chatId))?.name : undefined
+    place.waitsFor = lacksSome && !place.isBehind ? await this.leftWork(chatId) : undefined
     if (lacksSome && !place.waitsFor) place.isBehind = true
     return place.isBehind ?? false
   }
@@ -133,12 +146,26 @@ export class LiveChats {
     return Boolean(await leavesWork(this.engineOf(chatId)))
   }
 
-  /** What would end with the program and can't be made good by a new start, as that of a server can. */
+  /**
+   * The name of what would end with the program and can't be made good by a new start, as that of a server can: a training, a
+   * helper, or a command that waits for others, such as a download.
+   */
+  async leftWork(chatId: string): Promise<string | undefined> {
+    const engine = this.engineOf(chatId)
+    const computing = await this.leftComputing(chatId)
+    if (computing || !engine?.alive) return computing?.name
+    const [job] = (await engine.backgroundWork?.()) ?? []
+    return job && (engine.awaitsHelpers || !(await hasServer(chatId)))
+      ? `«${shortText(job, JOB_NAME_LENGTH)}»`
+      : undefined
+  }
+
+  /** The first of that which computes. */
   async leftComputing(chatId: string): Promise<RunningProcess | undefined> {
     const engine = this.engineOf(chatId)
     if (!engine?.alive || !(await leavesWork(engine))) return undefined
     // The agent may have gone to another folder for it. Where nobody can tell, the program ends.
-    const programs = await markedComputing('/', [`YELTO_CHAT_ID=${chatId}`]).catch(() => [])
+    const programs = await markedComputing('/', [markOf(chatId)]).catch(() => [])
     return programs[0]
   }
 

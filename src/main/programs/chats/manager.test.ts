@@ -354,7 +354,7 @@ test('at the end programs get their time, then no more, and their last events ar
 
 test.each([
   ['timers', { goesOnLater: true }],
-  ['server', { hasBackgroundWork: async () => true }],
+  ['server', { backgroundWork: async () => ['vite'] }],
   ['helper', { awaitsHelpers: true }],
 ])('whoever comes back to a chat reads that its %s ended with the application', async (name, work) => {
   const { manager, thread, say } = createTestManager()

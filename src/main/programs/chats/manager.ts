@@ -34,7 +34,7 @@ import { EventPath } from './event-path.ts'
 import { attentionOf } from './event-rules.ts'
 import { colleagueWaits, stillWorks, TURN_UNDER_WAY, WORK_ENDED } from './failures.ts'
 import { handOver } from './hand-over.ts'
-import { LiveChats } from './live-chats.ts'
+import { LiveChats, markOf } from './live-chats.ts'
 import { isAtWork, isUsers, metaWith, safeChatId } from './meta.ts'
 import { changedOptions, givenOptions } from './options.ts'
 import { ChatRecords } from './records.ts'
@@ -48,9 +48,6 @@ const REMOVE_WAIT_MS = 5000
 const LOOK_MS = 500
 /** To look at all programs of the system may take seconds. */
 const LOOK_AT_ALL_MS = 5000
-
-/** In the environment of the chat's program, and so of all that its agent starts. */
-const markOf = (chatId: string) => `YELTO_CHAT_ID=${chatId}`
 
 const refuse = (error: string): ChatSendResult => ({ ok: false, error })
 
@@ -133,25 +130,23 @@ export class ChatManager {
     return withDeadline(this.live.leavesWork(chatId), LOOK_MS, () => false).catch(() => false)
   }
 
-  /** The name of what the chat's agent has left computing, such as a training. It ends with the chat's program. */
-  async leftComputing(chatId: string): Promise<string | undefined> {
-    return (await this.computingOf(chatId))?.name
+  /** The name of what the chat's agent has left at work, such as a training, unlike a server. It ends with the chat's program. */
+  leftWork(chatId: string): Promise<string | undefined> {
+    return withDeadline(this.live.leftWork(chatId), LOOK_AT_ALL_MS, () => undefined).catch(() => undefined)
   }
 
   /** The same, when it would end for the chat's next turn, because that `clears` or another program has to take it. */
   async endsForNextTurn(chatId: string, clears = false): Promise<string | undefined> {
     // Such a turn is refused.
     if (this.isBusy(chatId) || this.hasOwnTurn(chatId)) return undefined
-    return clears || (await this.live.isBehind(chatId)) ? this.leftComputing(chatId) : undefined
+    return clears || (await this.live.isBehind(chatId)) ? this.leftWork(chatId) : undefined
   }
 
-  /** The user's chats between turns with whose programs more would end, such as a site that the agent has started. */
+  /** The user's chats with whose programs more would end than a turn, such as a site that the agent has started. */
   async leavingWork(): Promise<ChatMeta[]> {
-    // A chat also waits for the user when a helper asks after the turn.
-    const isInTurn = ({ id, status }: ChatMeta) => isAtWork(status) && (this.isBusy(id) || this.isOnItsOwn(id))
-    const resting = this.list().filter((chat) => this.isLive(chat.id) && isUsers(chat) && !isInTurn(chat))
-    const leaves = await Promise.all(resting.map(({ id }) => this.leavesWork(id)))
-    return resting.filter(({ id }, at) => leaves[at] || this.goesOn(id))
+    const live = this.list().filter((chat) => this.isLive(chat.id) && isUsers(chat))
+    const leaves = await Promise.all(live.map(({ id }) => this.leavesWork(id)))
+    return live.filter(({ id }, at) => leaves[at] || this.goesOn(id))
   }
 
   async create(input: NewChat): Promise<ChatMeta> {
@@ -368,10 +363,10 @@ export class ChatManager {
     this.events.close()
     // A turn without a place yet would get one, and start a program that nobody ends.
     for (const { stopping } of this.sending.values()) stopping.abort()
-    // A turn that is cut off tells so itself.
     for (const { id } of await this.leavingWork()) {
       const chat = this.get(id)
-      if (!chat) continue
+      // A turn that is cut off tells so itself. A chat also waits for the user when a helper asks after the turn.
+      if (!chat || (isAtWork(chat.status) && (this.isBusy(id) || this.isOnItsOwn(id)))) continue
       this.events.emitLocal(id, { type: 'error', message: WORK_ENDED })
       this.records.put(metaWith(chat, { unread: true }))
     }

@@ -330,7 +330,7 @@ test('what is allowed for the conversation outlives a sleep of its agent, but no
 type Say = ReturnType<typeof createTestManager>['say']
 
 type Manager = ReturnType<typeof createTestManager>['manager']
-const leaveServer = (engine: FakeEngine) => void Object.assign(engine, { hasBackgroundWork: async () => true })
+const leaveServer = (engine: FakeEngine) => void Object.assign(engine, { backgroundWork: async () => ['vite'] })
 
 /** Has something compute wherever one looks. Answers what ends it. */
 function startTraining(): () => void {
@@ -464,6 +464,30 @@ test.each<[string, (manager: Manager, engine: FakeEngine) => unknown]>([
   manager.outdatePrograms()
   expect(await say(chatId)).not.toBe(second)
   expect(second.alive).toBe(false)
+})
+
+test.each([
+  ['a download', {}, false, true],
+  ['a helper beside a server', { awaitsHelpers: true }, true, true],
+  ['a server', {}, true, false],
+])('an agent that has left %s gets a new server of tools only when nothing is lost by it', async (...row) => {
+  const [, state, listens, stays] = row
+  const system = platform as Required<typeof platform>
+  const program = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'node' }
+  const looks = [
+    vi.spyOn(system, 'markedPrograms').mockResolvedValue([program]),
+    vi.spyOn(system, 'listens').mockResolvedValue(listens),
+  ]
+  onTestFinished(() => {
+    for (const look of looks) look.mockRestore()
+  })
+  const { manager, thread, say } = createTestManager()
+  const engine = await say(await thread())
+  engine.end()
+  Object.assign(engine, { ...state, backgroundWork: async () => ['Собрать карточки'] })
+  expect(await manager.leftWork(engine.chatId)).toBe(stays ? '«Собрать карточки»' : undefined)
+  manager.outdatePrograms(undefined, true)
+  expect((await say(engine.chatId)) === engine).toBe(stays)
 })
 
 test('what others than the user send ends no training, since nobody may be there to be asked', async () => {

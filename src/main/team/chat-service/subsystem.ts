@@ -204,7 +204,7 @@ export function createChatService(deps: ChatServiceDeps) {
     }
   })
 
-  /** Whether the user lets something end that the chat's agent has left computing, such as a training. */
+  /** Whether the user lets something end that the chat's agent has left at work, such as a training. */
   function mayEnd(chatId: string, job: string, why: (job: string) => string, signal = new AbortController().signal) {
     const message = `Прервать ${job}?`
     const buttons = { action: 'Прервать', refusal: 'Не прерывать' }
@@ -214,7 +214,7 @@ export function createChatService(deps: ChatServiceDeps) {
   }
   /** Before a step of his that ends the chat's program. */
   async function requireConsent(chatId: string, refusal: string) {
-    const job = await manager.leftComputing(chatId)
+    const job = await manager.leftWork(chatId)
     if (job && !(await mayEnd(chatId, job, forStep))) throw new Error(`${refusal}: ${job} ещё работает`)
   }
 
@@ -345,10 +345,10 @@ export function createChatService(deps: ChatServiceDeps) {
         .list()
         .filter((chat) => (isAtWork(chat.status) || manager.goesOn(chat.id)) && !isOfTask(chat))
         .map(({ agentId, title }) => titleFor(agentId, title)),
-    /** The chats at rest whose agents have left something running that would end with the application. */
+    /** The chats whose agents have left something running that would end with the application. */
     running: async (): Promise<string[]> =>
       (await manager.leavingWork())
-        .filter((chat) => !isAtWork(chat.status) && !manager.goesOn(chat.id) && !isOfTask(chat))
+        .filter((chat) => !manager.goesOn(chat.id) && !isOfTask(chat))
         .map(({ agentId, title }) => titleFor(agentId, title)),
     /**
      * Before an update: the chats that work now go on after it. Answers how many they are. A task waits for the user

@@ -82,6 +82,19 @@ test('the user is asked before he ends a chat whose helpers or timers would go o
   expect(named).toEqual([['Поиск'], [], ['Поиск']])
 })
 
+test('what the agent of a chat has left running is told also while its next turn is under way', async () => {
+  const { threads, agents } = startThreads()
+  const { id: chatId } = await threads.manager.create({ engine: 'claude', cwd: agents.project, title: 'Поиск' })
+  for (const [text, status] of [
+    ['держи npm run dev', 'idle'],
+    ['думай 60', 'working'],
+  ]) {
+    await threads.manager.send({ chatId, text: text! })
+    await expect.poll(() => threads.manager.get(chatId)?.status, { timeout: 30_000 }).toBe(status)
+    expect(await threads.running()).toEqual(['Поиск'])
+  }
+})
+
 test('the user is called once for what a helper asks, also when the turn ends before he answers', async () => {
   const attention = new AttentionQueue(systemClock)
   const calls: string[] = []

@@ -140,7 +140,7 @@ test('the next run ends the program of the last one, but not while a training wo
   await manager.send({ chatId: id, text: 'Обучи модель' }, 'routine')
   const engine = engines[0]!
   engine.end()
-  Object.assign(engine, { hasBackgroundWork: async () => true })
+  Object.assign(engine, { backgroundWork: async () => ['vite'] })
   const system = platform as Required<typeof platform>
   const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
   const computingIn = vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])

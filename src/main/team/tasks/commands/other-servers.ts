@@ -1,37 +1,15 @@
-import { readdir, readFile, readlink } from 'node:fs/promises'
+import { readdir, readlink } from 'node:fs/promises'
 import { runGit, TEXT_GREP } from '#main/base/git'
-import { descendants, isInside, platform } from '#shared/platform'
+import { type Connection, connections, descendants, isInside, platform, socketsOf } from '#shared/platform'
 
 /** What a server says that finds its port taken. Tests of a sign-in say the same of an email address. */
 export const PORT_TAKEN = /EADDRINUSE|(?<!mail )address already in use|\bport (?:\d+ )?(?:is|was) already in use/i
 
-const LISTENS = '0A'
 /** instead of the number of a socket that no program has any more */
 const CLOSED = '0'
 
-interface Connection {
-  /** its own port, and that of the other end */
-  ports: [number, number]
-  /** The other end is on this computer too. */
-  isLocal: boolean
-  state: string
-  inode: string
-}
-
-/** The kernel's own lists. Only Linux has them; elsewhere nothing is noticed. */
-async function connections(): Promise<Connection[]> {
-  const lists = ['/proc/net/tcp', '/proc/net/tcp6'].map((path) => readFile(path, 'latin1').catch(() => ''))
-  const rows = (await Promise.all(lists)).flatMap((list) => list.split('\n').slice(1))
-  return rows.flatMap((row) => {
-    const [, local = '', remote = '', state = '', , , , , , inode = ''] = row.trim().split(/ +/)
-    if (!inode) return []
-    const [[address, own = ''], [other, port = '']] = [local.split(':'), remote.split(':')]
-    return [{ ports: [Number.parseInt(own, 16), Number.parseInt(port, 16)], isLocal: address === other, state, inode }]
-  })
-}
-
 const portsOfServers = (sockets: readonly Connection[]) =>
-  new Set(sockets.filter(({ state }) => state === LISTENS).map(({ ports: [own] }) => own))
+  new Set(sockets.filter(({ listens }) => listens).map(({ ports: [own] }) => own))
 
 /** All programs that run in one of the folders. */
 async function programsIn(folders: readonly string[]): Promise<number[]> {
@@ -41,15 +19,6 @@ async function programsIn(folders: readonly string[]): Promise<number[]> {
     if (folder && folders.some((each) => isInside(each, folder))) found.push(Number(pid))
   }
   return found
-}
-
-async function socketsOf(programs: readonly number[]): Promise<Set<string>> {
-  const sockets = programs.map(async (pid) => {
-    const files = await readdir(`/proc/${pid}/fd`).catch(() => [])
-    const targets = files.map((name) => readlink(`/proc/${pid}/fd/${name}`).catch(() => ''))
-    return (await Promise.all(targets)).flatMap((target) => /^socket:\[(\d+)\]$/.exec(target)?.[1] ?? [])
-  })
-  return new Set((await Promise.all(sockets)).flat())
 }
 
 /** Those of a test that runs in the folder. Some leave that for their own, as Cypress does. */

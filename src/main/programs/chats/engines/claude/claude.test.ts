@@ -307,9 +307,9 @@ test('a server that the agent has started is known as long as it runs', async ()
   const running: unknown[] = []
   for (const command of ['npm run dev', '']) {
     await chat.turn(`держи ${command}`)
-    running.push(await chat.engine.hasBackgroundWork?.())
+    running.push(await chat.engine.backgroundWork?.())
   }
-  expect(running).toEqual([true, false])
+  expect(running).toEqual([['npm run dev'], []])
 })
 
 test.each([

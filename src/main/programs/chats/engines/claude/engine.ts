@@ -14,7 +14,7 @@ import { platform } from '#shared/platform'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { TURN_UNDER_WAY, WORK_ENDED } from '../../failures.ts'
+import { TURN_UNDER_WAY, UNNAMED_WORK, WORK_ENDED } from '../../failures.ts'
 import { type Fields, isOwnTool, withoutSecrets } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
@@ -417,7 +417,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     setOptions,
     stop,
     kill,
-    hasBackgroundWork: async () => run.jobs.length > 0,
+    async backgroundWork() {
+      const [helpers, commands] = [run.jobs.filter(isHelper), run.jobs.filter((job) => !isHelper(job))]
+      return [...helpers, ...commands].map(({ description }) => textOnly(description) ?? UNNAMED_WORK)
+    },
     endsWorkNext: () => run.lacksOptions && leavesWork(),
     waitForExit: () => exitOf(claude, 'Claude'),
   })

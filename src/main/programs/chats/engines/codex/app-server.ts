@@ -1,8 +1,8 @@
 import { foldersOfCommits } from '#main/base/git'
-import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#shared/base'
+import { idOrNothing, messageOf, objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
-import { retryText } from '../../failures.ts'
+import { retryText, UNNAMED_WORK } from '../../failures.ts'
 import { type Fields, firstText, reasonOf, textsOf, withoutSecrets } from '../fields.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -367,8 +367,13 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     },
     stop,
     kill,
-    hasBackgroundWork: async () =>
-      hasHelpers() || (!!server?.open() && (await backgroundCommands(server, config.sessionId)).length > 0),
+    async backgroundWork() {
+      const commands = server?.open() ? await backgroundCommands(server, config.sessionId) : []
+      return [
+        ...(hasHelpers() ? ['помощник'] : []),
+        ...commands.map(({ command }) => textOnly(command) ?? UNNAMED_WORK),
+      ]
+    },
     waitForExit: () => exitOf(server, 'Codex'),
   })
 }

@@ -283,7 +283,7 @@ test('the request of a helper agent reaches the human with its files, also when 
   })) as ChatEvent<'permission.request'>[]
   expect([first?.detail, chat.view().status, chat.engine.awaitsHelpers]).toEqual(['a.ts', 'needs_you', true])
   expect(chat.engine.pendingRequests).toEqual([first?.requestId, between?.requestId])
-  expect(await chat.engine.hasBackgroundWork?.()).toBe(true)
+  expect(await chat.engine.backgroundWork?.()).toHaveLength(1)
   chat.engine.respond(first?.requestId ?? '', { behavior: 'allow' })
   await chat.engine.stop()
   await until(() => answers().length === 3)
@@ -320,7 +320,7 @@ test("a stop ends the commands of its turn that work on in the background, and n
   const chat = standIns.open('codex', { env })
   const begin = (id: string) => `сообщи item/started ${JSON.stringify({ item: { id, type: 'commandExecution' } })}`
   await chat.turn(begin('earlier'))
-  expect(await chat.engine.hasBackgroundWork?.()).toBe(true)
+  expect(await chat.engine.backgroundWork?.()).toHaveLength(2)
   await chat.card(`${begin('now')}; спроси ls`)
   await chat.engine.stop()
   expect(paramsOf('thread/backgroundTerminals/terminate')).toMatchObject([{ processId: 'of now' }])

@@ -68,7 +68,7 @@ export function createAutoCodexEngine(given: ChatEngineConfig): ChatEngine {
       cancel()
       chosen?.kill(reason)
     },
-    hasBackgroundWork: async () => chosen?.hasBackgroundWork?.() ?? false,
+    backgroundWork: async () => chosen?.backgroundWork?.() ?? [],
     waitForExit: async () => chosen?.waitForExit(),
   })
 }
