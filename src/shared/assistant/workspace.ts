@@ -36,6 +36,8 @@ export type WorkspaceAgentEntryFields =
       error?: string
       /** The pane was created for this task. */
       created?: boolean
+      /** The id of the entry with the human's request, from which more steps may follow. */
+      origin?: string
     }
   | { kind: 'result'; paneId: string; title: string; text: string }
 

@@ -23,6 +23,7 @@ export {
   asWritten,
   byNumber,
   cut,
+  cutMiddle,
   cutWords,
   foldSpaces,
   inWrittenOrder,

@@ -5,7 +5,17 @@ export const foldSpaces = (text: string): string => text.replace(/\s+/g, ' ').tr
 export const cut = (text: string, most: number): string =>
   text.length <= most ? text : `${text.slice(0, most - 1).toWellFormed()}…`
 
-/** The same for names, which end with a whole word where there is one. */
+/** For texts whose beginning and end say the most. */
+export function cutMiddle(text: string, limit: number): string {
+  if (text.length <= limit) return text
+  const mark = `\n[…опущено при сжатии, всего ${text.length} симв.]\n`
+  if (limit <= mark.length) return text.slice(0, limit)
+  const keep = limit - mark.length
+  const head = Math.ceil(keep / 2)
+  return text.slice(0, head) + mark + text.slice(text.length - (keep - head))
+}
+
+/** The same as `cut` for names, which end with a whole word where there is one. */
 export function cutWords(text: string, most: number): string {
   if (text.length <= most) return text
   const [whole] = /^.+(?=\s)/.exec(text.slice(0, most)) ?? []

@@ -8,14 +8,17 @@ import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { WorkspaceBrains } from './brains.ts'
 import { AgentRecords } from './records.ts'
 
-test.each([
-  [['claude', 'codex'], 'claude'],
-  [['codex'], 'codex'],
-])('with %j installed, a new terminal gets %s unless the user says otherwise', async (installed, usual) => {
+/** What Codex is told with a message. `owed`: the answer of a pane that is yet to be retold. */
+async function codexHears(
+  message: string,
+  { installed = ['codex'], stateless = false, log = [] as object[], owed = {} as object },
+) {
   const dir = mkdtempSync(join(tmpdir(), 'ws-brains-'))
   onTestFinished(() => removeFolder(dir))
   const bin = join(dir, 'codex')
   writeFileSync(bin, `#!/bin/bash\ncat > ${dir}/heard\n`, { mode: 0o755 })
+  writeFileSync(join(dir, 'workspaces.json'), JSON.stringify({ w: { log } }))
+  writeFileSync(join(dir, 'unreported.json'), JSON.stringify([{ task: { workspaceId: 'w', ...owed } }]))
   const brains = new WorkspaceBrains({
     dir,
     records: new AgentRecords(dir, systemClock, () => false),
@@ -24,8 +27,27 @@ test.each([
     envForProvider: async () => ({}),
     findEngine: async (name) => (installed.includes(name) ? bin : null),
   })
-  await brains.ask('w', 'почини вход', true, new AbortController().signal)
-  expect(readFileSync(join(dir, 'heard'), 'utf8')).toContain(`Агент по умолчанию "${usual}"`)
+  await brains.ask('w', message, stateless, new AbortController().signal)
+  return readFileSync(join(dir, 'heard'), 'utf8')
+}
+
+test.each([
+  [['claude', 'codex'], 'claude'],
+  [['codex'], 'codex'],
+])('with %j installed, a new terminal gets %s unless the user says otherwise', async (installed, usual) => {
+  expect(await codexHears('почини вход', { installed, stateless: true })).toContain(`Агент по умолчанию "${usual}"`)
+})
+
+test('while a pane works on a long request Codex hears its later steps, and which ones were sent', async () => {
+  const text = `почини, вот лог: ${'x'.repeat(3000)}, потом опубликуй`
+  const log = [
+    { id: 'before', kind: 'user', text: 'давно сделано' },
+    { id: 'long', kind: 'user', text },
+    { id: 'sent', kind: 'route', title: 'Claude', text: 'почини', state: 'delivered', origin: 'long' },
+  ]
+  const heard = await codexHears('ОТВЕТ ТЕРМИНАЛА', { log, owed: { origin: 'long' } })
+  expect(heard).toContain(`- человек: ${text}\n- отправлено в «Claude»: почини\n`)
+  expect(heard).not.toContain('давно сделано')
 })
 
 const GIVEN: BrainAnswer = { ok: true, text: 'Отдал' }

@@ -147,8 +147,8 @@ export class WorkspaceBrains {
     const { records } = this.deps
     const told = !stateless && records.of(workspaceId).isUnanswered ? afterUnanswered(message) : message
     const heard = () => {
-      const { sessionStarted, codexHistory } = records.of(workspaceId)
-      return stateless || sessionStarted ? told : withHistory(codexHistory, told)
+      const isKnown = stateless || records.of(workspaceId).sessionStarted
+      return isKnown ? told : withHistory(records.history(workspaceId), told)
     }
     const askNew = async (before: BrainAnswer | undefined, legacy?: boolean): Promise<BrainAnswer> => {
       const spec = await this.spec(workspaceId, stateless, legacy)
@@ -207,7 +207,7 @@ export class WorkspaceBrains {
       model,
       effort,
       env: network,
-      prompt: codexPrompt(usual, stateless ? [] : records.of(workspaceId).codexHistory, message),
+      prompt: codexPrompt(usual, stateless ? [] : records.history(workspaceId), message),
       signal,
     })
   }

@@ -2,7 +2,7 @@
 
 import type { Provider } from '#main/programs/one-shot'
 import type { WorkspaceAgentEntry } from '#shared/assistant'
-import { cut } from '#shared/base'
+import { cut, cutMiddle } from '#shared/base'
 
 /** `usual`: the program of a new terminal unless the user says otherwise. */
 export const briefing = (
@@ -41,6 +41,8 @@ reply — одна короткая фраза по-русски: куда уш�
 const NAME = 80
 const TASK = 200
 const ANSWER = 4000
+/** Of an earlier request. It may be a pasted log, with steps before and after it. */
+const REQUEST = 10_000
 
 export const oneLine = (text: string | undefined, max: number): string =>
   cut((text ?? '').replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim(), max)
@@ -121,6 +123,35 @@ const VOID =
  * "No response requested." below them.
  */
 export const afterUnanswered = (message: string): string => [VOID, '', message].join('\n')
+
+const COURSE =
+  'ЧТО ЧЕЛОВЕК ПРОСИЛ И ЧТО ИЗ ЭТОГО УЖЕ ОТПРАВЛЕНО (по порядку, позднее важнее). Сам отправляй отсюда только ' +
+  'следующий шаг: когда терминал ответил на задачу, после которой человек его велел, а ниже этот шаг не отправлен ' +
+  'и не отменён.'
+
+const SENT = { sending: 'ещё не дошло до', delivered: 'отправлено в', failed: 'не отправлено в' }
+
+function courseLine(entry: WorkspaceAgentEntry): string | undefined {
+  switch (entry.kind) {
+    case 'user':
+      return `- человек: ${cutMiddle(entry.text, REQUEST)}`
+    case 'route': {
+      const { state, title, text, error } = entry
+      return `- ${SENT[state]} «${title}»: ${text}${error ? ` (${error})` : ''}`
+    }
+    case 'error':
+    case 'note':
+      return `- ${entry.text}`
+    default:
+      return undefined
+  }
+}
+
+/** What was asked, and what came of it. */
+export const courseOf = (log: readonly WorkspaceAgentEntry[]): string[] => [
+  COURSE,
+  ...log.flatMap((entry) => courseLine(entry) ?? []),
+]
 
 /** For a program that has no session, or no longer: `history` stands in for it. */
 export const withHistory = (history: readonly string[], message: string): string =>

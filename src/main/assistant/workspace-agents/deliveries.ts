@@ -102,7 +102,7 @@ export class PaneDeliveries {
     target: DeliveryTarget,
     text: string,
     signal: AbortSignal,
-    requestId?: string,
+    { requestId, origin }: Pick<PendingPaneTask, 'requestId' | 'origin'>,
   ): Promise<void> {
     const { records, log, jobs, clock } = this.deps
     const { paneId, title, agent, created } = target
@@ -115,6 +115,7 @@ export class PaneDeliveries {
       text: oneLine(text, 280),
       state: 'sending',
       ...(created && { created }),
+      origin,
     })
     const recall = new AbortController()
     this.recalls.set(route.id, recall)
@@ -140,7 +141,7 @@ export class PaneDeliveries {
         const summary = `Команда отправлена в терминал «${title}»; его вывод YeltoAgent не читает.`
         return jobs.finish(requestId, { summary })
       }
-      const sent: PendingPaneTask = { workspaceId, task, title, at, sentAt: clock.now(), delivered: true }
+      const sent: PendingPaneTask = { workspaceId, task, title, origin, at, sentAt: clock.now(), delivered: true }
       if (requestId) sent.requestId = requestId
       // The pane had taken it already.
       if (signal.aborted) sent.isStopped = true

@@ -5,7 +5,7 @@ import type { Clock } from '#main/base/timing'
 import type { WorkspaceAgentEntry, WorkspaceAgentMode } from '#shared/assistant'
 import { isRecord, numberOnly, objectOrEmpty, onlyObjects, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
 import { readJsonSync, readWithBackupSync, writeJsonAtomic } from '#shared/platform'
-import { oneLine } from './briefing.ts'
+import { courseOf, oneLine } from './briefing.ts'
 
 const STATE = 'workspaces.json'
 const PENDING = 'pending.json'
@@ -47,6 +47,8 @@ export interface PendingPaneTask {
   at: number
   /** Of the task that the global agent gave. */
   requestId?: string
+  /** The id of the log's entry with the human's request, from which more steps may follow. */
+  origin?: string
   /** When the pane had taken it. */
   sentAt: number
   delivered: true
@@ -255,6 +257,27 @@ export class AgentRecords {
   remember(workspaceId: string, ...lines: string[]): void {
     const { codexHistory } = this.of(workspaceId)
     this.change(workspaceId, { codexHistory: [...codexHistory, ...lines].slice(-HISTORY_MAX) })
+  }
+
+  /**
+   * What stands in for a session. It reaches back to the oldest request that panes still work on: a step of that may be
+   * due next, and one that was sent since then must not pass for one that is due.
+   */
+  history(workspaceId: string): string[] {
+    const { log, codexHistory, unheard } = this.of(workspaceId)
+    const open = this.openRequests(log)
+    const first = log.findIndex(({ id }) => open.has(id))
+    if (first < 0) return codexHistory
+    return [...codexHistory, ...courseOf(log.slice(first).filter(({ id }) => !unheard.includes(id)))]
+  }
+
+  /** Panes have yet to get or to answer a task that came of them, or the answer is yet to be retold. */
+  private openRequests(log: readonly WorkspaceAgentEntry[]): Set<string | undefined> {
+    const answered = [...this.unreported].map(({ task }) => task)
+    const tasks = [...[...this.pending.values()].flat(), ...this.unfinished.values(), ...answered]
+    const given = tasks.flatMap(({ isStopped, origin }) => (isStopped ? [] : origin))
+    const onTheirWay = log.flatMap((entry) => (entry.kind === 'route' && entry.state === 'sending' ? entry.origin : []))
+    return new Set([...given, ...onTheirWay])
   }
 
   /** The next message goes to a new session, together with what was said last. */

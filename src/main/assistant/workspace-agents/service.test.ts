@@ -418,6 +418,73 @@ test('a conversation whose session the program has cleaned up goes on with what 
   expect(heard[2]).toMatch(/кто свободен\?.*Терминал a свободен.*поручи ему/s)
 })
 
+const LOST: BrainAnswer = { ok: false, error: 'нет', failure: 'session' }
+const IDLE = { reply: 'Понял', send: [] }
+const LONG = `почини, вот лог: ${'x'.repeat(2000)}, потом проверь и опубликуй`
+
+/** The pane has done what it was given last. */
+function complete(paneId: string) {
+  statuses[paneId] = 'idle'
+  service.deliveries.onCompletion(paneId, 'Готово', Date.now())
+}
+
+test('the last step of a long request is still known when the session is lost on the way', async () => {
+  answers = [sends('почини'), sends('проверь'), LOST, sends('опубликуй')]
+  await service.submit({ workspaceId: 'w', text: LONG })
+  for (const step of [1, 2]) {
+    await delivered(step)
+    complete('a')
+  }
+  await delivered(3)
+  expect(heard.at(-1)).toMatch(/x, потом проверь и опубликуй\n.*отправлено в «Пан a»: проверь\n.*ОТВЕТ ТЕРМИНАЛА/s)
+})
+
+test('a session that is lost while a pane works learns the later steps, unless the human has stopped them', async () => {
+  answers = [sends('почини'), LOST, IDLE, IDLE, LOST, IDLE]
+  await service.submit({ workspaceId: 'w', text: LONG })
+  await delivered()
+  for (const text of ['долго ещё?', 'и обнови README']) await service.submit({ workspaceId: 'w', text })
+  await until(() => expect(heard).toHaveLength(4))
+  expect(heard[2]).toMatch(/потом проверь и опубликуй\n.*долго ещё\?/s)
+  expect(heard[2]).not.toContain('README')
+  await until(() => expect(service.status('w').busy).toBe(false))
+  service.cancel('w')
+  await service.submit({ workspaceId: 'w', text: 'что дальше?' })
+  await until(() => expect(heard).toHaveLength(6))
+  expect(heard[5]).not.toContain('потом проверь')
+})
+
+test('what was done hours ago comes back as sent while a pane still has a server at work', async () => {
+  panes = [pane('a'), pane('b')]
+  statuses.b = 'idle'
+  let sent = 0
+  const carryOut = async (paneId: string, text: string, steps = [text]) => {
+    answers = [...steps.map((step) => sends(step, paneId)), IDLE]
+    await service.submit({ workspaceId: 'w', text })
+    for (const _step of steps) {
+      await delivered(++sent)
+      complete(paneId)
+    }
+    await until(() => expect([answers.length, service.status('w').busy]).toEqual([0, false]))
+  }
+  leavesWork = true
+  await carryOut('a', 'запусти сайт')
+  leavesWork = false
+  await carryOut('b', 'почини вход, потом накати миграцию', ['почини вход', 'накати миграцию'])
+  for (let task = 1; task <= 7; task++) await carryOut('b', `задача ${task}`)
+  answers = [LOST, IDLE]
+  await service.submit({ workspaceId: 'w', text: 'поправь футер' })
+  await until(() => expect(answers).toEqual([]))
+  expect(heard.at(-1)).toContain(
+    [
+      '- человек: почини вход, потом накати миграцию',
+      '- отправлено в «Пан b»: почини вход',
+      '- отправлено в «Пан b»: накати миграцию',
+      '- человек: задача 1',
+    ].join('\n'),
+  )
+})
+
 test('a delegated task is reported once, when its pane has answered', async () => {
   answers = [sends('раз'), { reply: 'Сделано', send: [] }]
   const task = { requestId: 'r', workspaceId: 'w', text: 'раз' }

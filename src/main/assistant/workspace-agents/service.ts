@@ -55,6 +55,8 @@ interface Turn {
   /** What the human asked for; empty for the answer of a pane. */
   request: string
   requestId?: string
+  /** The id of the log's entry with the request from which all this came. */
+  origin?: string
   /** The human said it, and hears the reply. */
   spoken?: boolean
   /** Is retold to the global agent. */
@@ -175,14 +177,20 @@ export class WorkspaceAgents {
     } catch (error) {
       return { error: userMessage(error), code: 'internal' }
     }
-    const { id } = this.log.add(workspaceId, { kind: 'user', text: request, source })
-    const { unheard } = this.records.of(workspaceId)
-    this.records.change(workspaceId, { unheard: [...unheard, id] })
-    const ended = this.enqueue(workspaceId, (signal) =>
-      this.runRequest({ workspaceId, request, spoken: source === 'voice', signal }),
-    )
-    void ended.then(() => this.hear(workspaceId, id))
+    this.take({ workspaceId, request, spoken: source === 'voice' }, { source })
     return { ok: true }
+  }
+
+  private take(
+    turn: Pick<Turn, 'workspaceId' | 'request' | 'requestId' | 'spoken'>,
+    how: { source: 'text' | 'voice'; isHearsay?: true },
+  ) {
+    const { workspaceId, request, requestId } = turn
+    const { id: origin } = this.log.add(workspaceId, { kind: 'user', text: request, ...how })
+    const { unheard } = this.records.of(workspaceId)
+    this.records.change(workspaceId, { unheard: [...unheard, origin] })
+    const ended = this.enqueue(workspaceId, (signal) => this.runRequest({ ...turn, origin, signal }), requestId)
+    void ended.then(() => this.hear(workspaceId, origin))
   }
 
   private hear(workspaceId: string, entryId: string) {
@@ -199,12 +207,8 @@ export class WorkspaceAgents {
       return { error: 'Некорректная задача воркспейсу' }
     if (this.jobs.has(requestId)) return {}
     this.jobs.begin(requestId, workspaceId, said)
-    this.log.add(workspaceId, { kind: 'user', text, source: 'text', ...(said !== undefined && { isHearsay: true }) })
-    void this.enqueue(
-      workspaceId,
-      (signal) => this.runRequest({ workspaceId, request: text, requestId, signal }),
-      requestId,
-    )
+    const turn = { workspaceId, request: text, requestId }
+    this.take(turn, { source: 'text', ...(said !== undefined && { isHearsay: true }) })
     return {}
   }
 
@@ -363,7 +367,7 @@ export class WorkspaceAgents {
 
   private retell(result: TaskAnswer, wasLate: boolean): Promise<void> {
     const { paneId, task: pending, answer } = result
-    const { workspaceId, requestId, task, title, isStopped, laterAnswers, asks: hasAsked, reply } = pending
+    const { workspaceId, requestId, origin, task, title, isStopped, laterAnswers, asks: hasAsked, reply } = pending
     const isLater = laterAnswers !== undefined && !hasAsked
     return untilAnswered({
       ask: async (isAgain) => {
@@ -372,7 +376,7 @@ export class WorkspaceAgents {
         const told = { paneId, title, task, answer, isStopped, isUnfinished, isLater, isLate, hasAsked, reply }
         let failure: FailedAnswer | undefined
         const run = async (signal: AbortSignal) => {
-          failure = await this.runResult({ workspaceId, request: '', requestId, result, signal }, told)
+          failure = await this.runResult({ workspaceId, request: '', requestId, origin, result, signal }, told)
         }
         await this.enqueue(workspaceId, run, requestId)
         return failure
@@ -396,7 +400,7 @@ export class WorkspaceAgents {
   }
 
   private async apply(
-    { workspaceId, request, requestId, spoken, result, signal }: Turn,
+    { workspaceId, request, requestId, origin, spoken, result, signal }: Turn,
     answer: string,
   ): Promise<void> {
     const workspace = await this.deps.workspace(workspaceId)
@@ -441,7 +445,7 @@ export class WorkspaceAgents {
         continue
       }
       this.jobs.grow(requestId)
-      void this.deliveries.deliver(workspaceId, target, action.text, signal, requestId)
+      void this.deliveries.deliver(workspaceId, target, action.text, signal, { requestId, origin })
     }
   }
 

@@ -1,4 +1,4 @@
-import { cut } from '#shared/base'
+import { cut, cutMiddle } from '#shared/base'
 import { toolCallArguments } from '../messages.ts'
 import type { CanonBlock, CanonMessage, CanonSession } from '../types.ts'
 import {
@@ -36,15 +36,6 @@ const HISTORY_RESERVE = 15
 
 const SOURCE_GOES_ON =
   'Прежний агент работает там дальше. Если это не твоя папка, его правки лежат только в ней: читай их там, а меняй файлы в своей.'
-
-function cutMiddle(text: string, limit: number): string {
-  if (text.length <= limit) return text
-  const mark = `\n[…опущено при сжатии, всего ${text.length} симв.]\n`
-  if (limit <= mark.length) return text.slice(0, limit)
-  const keep = limit - mark.length
-  const head = Math.ceil(keep / 2)
-  return text.slice(0, head) + mark + text.slice(text.length - (keep - head))
-}
 
 function digestPiece(block: CanonBlock, shorten: (text: string) => string): string {
   switch (block.type) {
