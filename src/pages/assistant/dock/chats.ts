@@ -26,7 +26,8 @@ export type MessageContent =
   | { kind: 'agent'; text: string; final?: boolean }
   | { kind: 'plan'; plan: AgentPlan }
   | { kind: 'error'; text: string; code?: string }
-  | { kind: 'step'; text: string; tool?: string; paneId?: string; workspaceId?: string }
+  /** `prompt`: the start of the task that went to the pane. */
+  | { kind: 'step'; text: string; tool?: string; paneId?: string; workspaceId?: string; prompt?: string }
 
 export type YeltChatMessage = MessageContent & { id: number; at: number }
 export type StepMessage = Extract<YeltChatMessage, { kind: 'step' }>

@@ -237,6 +237,23 @@ test('with a command goes what was said in its chat before, and a plan gives way
   expect(bridge.yeltSubmit).toHaveBeenLastCalledWith(expect.objectContaining({ before: '' }))
 })
 
+test.each([
+  ['the same chat', () => {}],
+  ['a new chat', () => dock().newChat()],
+])('a question in %s that ends the work of the agent brings its whole order and what he gave out', async (_, turn) => {
+  await dock().submit('опубликуй сайт')
+  dock().onEvent(event({ phase: 'done', text: 'Опубликовал' }))
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ mode: 'agent' }) })
+  await dock().submit(`сделайте регистрацию, вот письмо: ${'x'.repeat(2000)}, третий потом проверит`)
+  dock().onEvent(event({ text: 'отдаю задачу панели', tool: 'task_assign', paneId: 'a', prompt: 'Сделай форму' }))
+  for (let line = 1; line <= 15; line++) dock().onEvent(event({ text: `Жду ${line}`, say: true }))
+  turn()
+  await dock().submit('долго ещё?')
+  const [[{ before }]] = bridge.yeltSubmit.mock.calls.slice(-1) as unknown as [[{ before: string }]]
+  expect(before).toMatch(/^Человек: сделайте.+третий потом проверит\nТы отправил в панель a: Сделай форму\nТы: Жду 4\n/)
+  expect(before).toMatch(/она не закончена/)
+})
+
 test('a plan that nobody confirms in time is over, and says so', async () => {
   vi.useFakeTimers()
   bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true }) })

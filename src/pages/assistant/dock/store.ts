@@ -37,7 +37,7 @@ import {
   type YeltChatMessage,
 } from './chats.ts'
 import { followNavigate } from './navigate.ts'
-import { planAcknowledgement, resultText, talkOf, yeltErrorText } from './texts.ts'
+import { INTERRUPTED, planAcknowledgement, resultText, STOPPED, talkOf, yeltErrorText } from './texts.ts'
 import { setDockVisible } from './visibility.ts'
 import { voiceReply } from './voice-reply.ts'
 
@@ -177,7 +177,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
   }
 
   function onStep(event: AgentRunEvent, run: YeltRun, flies: boolean) {
-    const { text, tool, paneId, workspaceId, say } = event
+    const { text, tool, paneId, workspaceId, prompt, say } = event
     if (say) {
       if (!text) return
       push({ kind: 'agent', text })
@@ -186,7 +186,8 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     }
     // The line comes once more, as one that is said.
     if (tool === 'say') return
-    push({ kind: 'step', text, ...(tool && { tool }), ...(paneId && { paneId }), ...(workspaceId && { workspaceId }) })
+    const place = { ...(paneId && { paneId }), ...(workspaceId && { workspaceId }) }
+    push({ kind: 'step', text, ...(tool && { tool }), ...place, ...(prompt && { prompt }) })
     patchRun({ steps: run.steps + 1, lastText: text, busy: true })
     if (paneId && !flies) touchPane(paneId)
     if ((paneId || workspaceId) && get().follow) followNavigate({ paneId, workspaceId })
@@ -241,6 +242,15 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     if (given < 0 || chat?.messages.slice(given).some(endsCommand)) return
     const text = 'приложение перезапущено — команда прервалась. Если она ещё нужна, повторите её'
     push({ kind: 'note', text }, chat?.id)
+  }
+
+  /** What the agent must know of a command's chat, and of the work that the command has ended. */
+  function talkBefore(chatId: string, ended: YeltRun | undefined): string {
+    const { chats } = get()
+    const talkIn = (id: string) => talkOf(chats.find((chat) => chat.id === id)?.messages ?? [])
+    if (!ended?.busy || ended.plan.mode !== 'agent') return talkIn(chatId)
+    const elsewhere = ended.chatId === chatId ? [] : [talkIn(chatId)]
+    return [...elsewhere, talkIn(ended.chatId), INTERRUPTED].filter(Boolean).join('\n')
   }
 
   /** Who only asks how things stand, or wants to see something, does not end the work under way. */
@@ -328,7 +338,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       setDockVisible(true)
       useYeltFlow.getState().setOrigin(ORIGIN_DOCK)
       set({ thinking: true, run: undefined, view: 'chat', history: remember(text) })
-      const talk = talkOf(activeChat({ chats: get().chats, activeChatId: chatId }).messages)
+      const talk = talkBefore(chatId, before)
       push({ kind: 'user', text, source }, chatId)
       record('yelt_submitted', { len: text.length, source })
 
@@ -383,7 +393,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       void yelto.yeltCancel(run?.planId)
       if (thinking) {
         set({ thinking: false })
-        return push({ kind: 'note', text: 'остановлено' }, activeChatId)
+        return push({ kind: 'note', text: STOPPED }, activeChatId)
       }
       if (!run) return
       const ended = { acked: true, done: false, finishedAt: Date.now() }
@@ -391,7 +401,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
         push({ kind: 'note', text: 'план отменён' })
         patchRun({ ...ended, awaitingConfirm: false, error: 'отменено', lastText: 'Отменено' })
       } else if (run.busy) {
-        push({ kind: 'note', text: 'остановлено' })
+        push({ kind: 'note', text: STOPPED })
         patchRun({ ...ended, busy: false, error: 'остановлено', lastText: 'Остановлено' })
         record('yelt_cancelled')
       }

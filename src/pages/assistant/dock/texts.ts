@@ -1,13 +1,13 @@
 import { panesCounted } from '#pages/kit/format'
 import type { IconName } from '#pages/kit/icons'
 import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/assistant'
-import { cut, twoDigits } from '#shared/base'
+import { cut, cutMiddle, twoDigits } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { YeltChatMessage } from './chats.ts'
 
 const PROMPT_LENGTH = 220
 /** So much of a chat goes along with a command. */
-const TALK = { messages: 12, length: 800, plan: 6000 }
+const TALK = { messages: 12, length: 800, order: 6000, plan: 6000 }
 const DAY_MS = 24 * 60 * 60 * 1000
 
 /** `mayAsk`: the user lets the agent ask a model. */
@@ -22,10 +22,19 @@ export function yeltErrorText(code: AgentErrorCode, text: string, mayAsk: boolea
   return text || 'Команда не выполнена.'
 }
 
+/** The user has ended his command himself. */
+export const STOPPED = 'остановлено'
+
+/** For a command that has ended the agent's work on the one before. */
+export const INTERRUPTED =
+  'Новое сообщение прервало эту работу, и она не закончена. Если в нём только вопрос или дополнение, ответь через ' +
+  'say и веди её дальше до конца; другая задача её отменяет. Отправленного в панели не отправляй снова: посмотри ' +
+  'там, что с ним стало.'
+
 function talkLine(message: YeltChatMessage, isLatestPlan: boolean): string | undefined {
   switch (message.kind) {
     case 'user':
-      return `Человек: ${cut(message.text, TALK.length)}`
+      return `Человек: ${cutMiddle(message.text, TALK.order)}`
     case 'agent':
       return `Ты: ${cut(message.text, TALK.length)}`
     case 'plan': {
@@ -38,18 +47,30 @@ function talkLine(message: YeltChatMessage, isLatestPlan: boolean): string | und
       return `Не вышло: ${cut(message.text, TALK.length)}`
     case 'note':
       return `(${message.text})`
+    case 'step':
+      return message.prompt && `Ты отправил в панель ${message.paneId}: ${message.prompt}`
     default:
       return undefined
   }
 }
 
-/** What was said, for the agent: he remembers nothing of a chat himself. */
+const isEnd = (message: YeltChatMessage): boolean =>
+  (message.kind === 'agent' && message.final === true) || (message.kind === 'note' && message.text === STOPPED)
+
+/**
+ * What was said last, for the agent: he remembers nothing of a chat himself. What he says on the way doesn't push out
+ * what he was asked, and has given out, since a command has come to its end.
+ */
 export function talkOf(messages: readonly YeltChatMessage[]): string {
   const plan = messages.findLast(({ kind }) => kind === 'plan')
-  return messages
-    .flatMap((message) => talkLine(message, message === plan) ?? [])
-    .slice(-TALK.messages)
-    .join('\n')
+  const end = messages.findLastIndex(isEnd)
+  const lines = messages.flatMap((message, place) => {
+    const isOpen = place > end && message.kind !== 'agent'
+    const line = (isOpen || message.kind !== 'step') && talkLine(message, message === plan)
+    return line ? { line, isOpen } : []
+  })
+  const last = new Set(lines.filter(({ isOpen }) => !isOpen).slice(-TALK.messages))
+  return lines.flatMap((said) => (said.isOpen || last.has(said) ? said.line : [])).join('\n')
 }
 
 /** What the run's last message says. An agent words it by itself, and an answer is no work that was done. */
