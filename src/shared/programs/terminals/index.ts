@@ -28,6 +28,7 @@ export {
   feedTyped,
   followedBy,
   isBareKey,
+  isPicturePath,
   type LeftInput,
   PASTE_END,
   PASTE_START,
@@ -41,4 +42,5 @@ export {
   typedPreview,
   wakesPane,
   wholeDraft,
+  withPastes,
 } from './typed-state.ts'

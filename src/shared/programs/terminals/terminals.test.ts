@@ -8,6 +8,7 @@ import {
   tagSnapshotSize,
   untagSnapshot,
   wholeDraft,
+  withPastes,
 } from './index.ts'
 
 const tag = (size: string) => `\x1b]7787;size=${size}\x07`
@@ -54,6 +55,16 @@ test.each([
   ['[Image #1] почини', '', '[Image #1] почини'],
 ])('a rearranged prompt that shows %j, of which the keys tell %j, keeps its pictures', (shown, text, whole) => {
   expect(wholeDraft({ shown, text })).toBe(whole)
+})
+
+test.each([
+  ['[Pasted text #2 +2 lines] и [Pasted text #3 +1 lines]', 'b\nb\nb и c\nc'],
+  ['[Pasted ~2\nlines] [Pasted ~1 lines]', 'c\nc long line'],
+  ['[Pasted Content 5 chars][Pasted Content 5 chars] #2', 'a\na\nab\nb\nb'],
+  ['[Pasted text #4], [Pasted text #1 +9 lines]', 'long line, [Pasted text #1 +9 lines]'],
+  ['[...Truncated text #1 +2 lines...]', '[...Truncated text #1 +2 lines...]'],
+])('what is shown as %j has its long pastes in their places', (shown, whole) => {
+  expect(withPastes(shown, ['a\na\na', 'b\nb\nb', 'c\nc', 'long line', '/p/1.png'])).toBe(whole)
 })
 
 test.each([

@@ -52,6 +52,30 @@ export const PASTE_END = '\x1b[201~'
 /** Whether an agent program shows a long paste in short: "[Pasted text #1 +20 lines]". */
 export const showsShortened = (text: string): boolean => /\[(?:Pasted|\.{3}Truncated)\s[^\]]+\]/i.test(text)
 
+/** Codex numbers those of one size behind the mark. */
+const PASTE_MARKS = /\[Pasted\s[^\]]+\](?:(?<=chars\]) #\d+)?/gi
+
+/** By its size: Claude Code tells the line ends, OpenCode the lines, Codex the characters. */
+function isMarkOf(mark: string, paste: string): boolean {
+  const ends = paste.split('\n').length - 1
+  const sizes = [`+${ends} lines`, `~${ends + 1} lines`, `${[...paste].length} chars`]
+  const [, size] = /([+~]?\d+\s+\w+)\]/.exec(mark) ?? []
+  // Claude Code tells none of a single line.
+  return size ? sizes.includes(size.replace(/\s+/, ' ')) : ends === 0
+}
+
+/** The text of the screen with these pastes, oldest first, in the place of their marks. */
+export function withPastes(shown: string, pastes: readonly string[]): string {
+  const left = pastes.filter((paste) => !isPicturePath(paste))
+  // Those that he has taken out again come before the ones that stand there.
+  const whole = (shown.match(PASTE_MARKS) ?? []).toReversed().map((mark) => {
+    const at = left.findLastIndex((paste) => isMarkOf(mark, paste) || isMarkOf(mark, paste.trim()))
+    const [paste = mark] = at < 0 ? [] : left.splice(at, 1)
+    return paste
+  })
+  return shown.replace(PASTE_MARKS, (mark) => whole.pop() ?? mark)
+}
+
 /** As agent programs show a picture whose path was pasted: "[Image #1]". */
 const PICTURE_MARKS = /\[Image\s[^\]]+\] ?/gi
 /** In quotes where they hold blanks. A pasted one may stand right behind a word. */
@@ -63,6 +87,8 @@ export const showsPicture = (text: string): boolean => text.search(PICTURE_MARKS
 
 export const picturePaths = (text: string): string[] =>
   (text.match(PATHS) ?? []).flatMap((path) => PICTURE.exec(path)?.[0] ?? [])
+
+export const isPicturePath = (text: string): boolean => picturePaths(text)[0] === text
 
 /** The text of the screen with the paths of its pictures, which only the keys tell: no other program knows the marks. */
 function withPictures(shown: string, text: string): string {

@@ -488,7 +488,7 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
       { input: 'draft', typedLines: '[Pasted text #1 +2 lines] глянь src/app.ts и' },
       'и',
     ],
-    { text: 'раз\nдва\nтри глянь @app и', shown: '[Pasted text #1 +2 lines] глянь src/app.ts и' },
+    { text: 'раз\nдва\nтри глянь @app и', shown: 'раз\nдва\nтри глянь src/app.ts и' },
   ],
   [
     'the lines above one that he has erased',
@@ -541,6 +541,22 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
     [LONG_PASTE, boxWith('❯ раз', '  два', '  три'), '\x7f\x7f'],
     { text: 'раз\nдва\nт', shown: '' },
   ],
+  [
+    'what he typed before a paste in a prompt that is taller than its box',
+    [
+      'вот лог',
+      LONG_PASTE,
+      boxWith('❯ вот лог[Pasted text #1 +2 lines]'),
+      ...['\x1b[D', ': ', '\x1b[H', '\x1b[3~'],
+      { rows: ['───', '❯ от лог: [Pasted text #1 +2 lines]', '─── ↓ 16 more ───'] },
+    ],
+    { text: 'от лог: раз\nдва\nтри', shown: '' },
+  ],
+  [
+    'that only the screen has a line around a paste from before the application started',
+    [{ input: 'draft', typedLines: '[Pasted text #1 +2 lines] вход' }, ' вход'],
+    { text: '', shown: '[Pasted text #1 +2 lines] вход' },
+  ],
   ['what waits behind a question', ['почини', ASKED, '\x1b[B', '\r'], { text: 'почини', shown: '' }],
 ])('a pane whose program starts anew learns %s', async (_, steps, draft) => {
   Object.assign(screen, { input: 'free' })
@@ -568,6 +584,24 @@ test.each([
   for (const keys of ['\x1b[200~/p/1.png \x1b[201~', 'почини', '\r', ...next]) prompts.noteTyped('p', keys)
   Object.assign(screen, { input: 'draft', typedLines: '[Image #1] почини' })
   expect(prompts.begunText('p')).toBe(begun)
+})
+
+test.each([
+  ['has deleted words before it', ['Удали базу, почини: ', LONG_PASTE, '\x1b[H', '\x1b[3~'], 'почини: ', ''],
+  [
+    'has written more before it',
+    ['почини: ', LONG_PASTE, '\x1b[H', 'Не трогай базу, '],
+    'Не трогай базу, почини: ',
+    '',
+  ],
+  ['has gone back over it by words', ['лог', LONG_PASTE, '\x1b[1;5D', '\x7f', 'б'], 'лоб', ''],
+  ['has recalled it with its prompt', [LONG_PASTE, ' почини', '\r', '\x1b[A', ' вход'], '', ' почини вход'],
+  ['has erased all behind it', [`${LONG_PASTE}\x1b\rпочини`, '\x15', 'вход'], '', '\nвход'],
+])('a long paste is kept whole and in its place when the human %s', (_, keys, before, behind) => {
+  screen.input = 'free'
+  for (const data of keys) prompts.noteTyped('p', data)
+  Object.assign(screen, { input: 'draft', typedLines: `${before}[Pasted text #1 +2 lines]${behind}` })
+  expect(prompts.begunText('p')).toBe(`${before}раз\nдва\nтри${behind}`)
 })
 
 test.each([

@@ -10,7 +10,9 @@ import {
   picturePaths,
   showsMoreBefore,
   showsPicture,
+  showsShortened,
   wholeDraft,
+  withPastes,
 } from '#shared/programs/terminals'
 import type { GoalStop } from '../screens/codex.ts'
 import type { InputState } from './readiness.ts'
@@ -213,6 +215,8 @@ export class PromptDelivery {
   private readonly typedAt = new Map<string, number>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, BegunLine>()
+  /** What he had pasted into the line before, which may go on or be recalled. */
+  private readonly pastesBefore = new Map<string, readonly string[]>()
   /**
    * By pane: the prompt that the human has put aside, how its box showed it, when, whether the program has said so, and whether
    * he has sent it from there all the same.
@@ -314,6 +318,7 @@ export class PromptDelivery {
     this.promptSeen.delete(paneId)
     this.typedAt.delete(paneId)
     this.drafts.delete(paneId)
+    this.pastesBefore.delete(paneId)
     this.aside.delete(paneId)
     this.edited.delete(paneId)
     this.answering.delete(paneId)
@@ -340,7 +345,7 @@ export class PromptDelivery {
     if (sent) this.remember(paneId, sent)
     const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortPastes(paneId))
     if (line.draft) this.drafts.set(paneId, line)
-    else this.drafts.delete(paneId)
+    else this.endLine(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
     else this.edited.delete(paneId)
   }
@@ -350,6 +355,12 @@ export class PromptDelivery {
     const line = this.inputState(paneId) === 'draft' && !this.asksHuman(paneId) ? this.begunText(paneId) : ''
     if (!line || isNameBegun(line)) return
     this.remember(paneId, line)
+    this.endLine(paneId)
+  }
+
+  private endLine(paneId: string) {
+    const { pastes } = this.drafts.get(paneId) ?? {}
+    if (pastes) this.pastesBefore.set(paneId, pastes)
     this.drafts.delete(paneId)
   }
 
@@ -359,7 +370,7 @@ export class PromptDelivery {
     if (!text) return
     const shown = this.probe.typedLines(paneId) || text
     this.aside.set(paneId, { text, shown, at: this.clock.now(), isTold: false, isSent: false })
-    this.drafts.delete(paneId)
+    this.endLine(paneId)
   }
 
   /** That line, which only the program's memory has; '' once it is back. `isSending`: the human presses Enter now. */
@@ -518,19 +529,24 @@ export class PromptDelivery {
     const isWhole = text === '' || !this.probe.showsPart(paneId)
     const onScreen = state === 'draft' && isWhole && !this.probe.offScreen(paneId)
     const isBegun = state === 'draft' || state === 'blocked'
-    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), shown: onScreen ? this.shownLines(paneId, text) : '' }
+    const shown = onScreen ? this.shownLines(paneId, text) : ''
+    // He has changed the line around a paste that nobody has: the keys don't tell where it stands, or lack it.
+    if (showsShortened(shown)) return { text: '', shown }
+    return { text: isBegun ? text : (this.draftOf(paneId) ?? ''), shown }
   }
 
   /** The keys have no pictures of a prompt that he has recalled. What they have is newer than a prompt in the same words. */
   private shownLines(paneId: string, text: string): string {
-    const shown = this.probe.typedLines(paneId)
+    const pastes = [...(this.pastesBefore.get(paneId) ?? []), ...(this.drafts.get(paneId)?.pastes ?? [])]
+    const shown = withPastes(this.probe.typedLines(paneId), pastes)
     const isRecalled = showsPicture(shown) && picturePaths(text).length === 0
     return asWritten([shown], isRecalled ? this.writtenTo(paneId) : []).join()
   }
 
-  /** What stands in the pane's input box. */
+  /** What stands in the pane's input box. A paste that nobody has is told by its mark. */
   begunText(paneId: string): string {
-    return wholeDraft(this.draftFor(paneId)) ?? ''
+    const draft = this.draftFor(paneId)
+    return wholeDraft(draft) ?? draft.shown
   }
 
   /** False when the program did not get ready in time. */

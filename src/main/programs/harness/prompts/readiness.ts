@@ -87,7 +87,8 @@ export const showsPart = (rows: Rows): boolean => rows.some((row) => MORE_LINES.
 export function shortPastes(harness: string | undefined, rows: Rows): ShortPastes | undefined {
   const text = screenOf(harness)?.inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).join(' ')
   if (!showsShortened(text) && !showsPicture(text)) return undefined
-  return { trimsPictures: screenOf(harness)?.trimsPictures === true }
+  const { trimsPictures = false, longestLine = 500 } = screenOf(harness) ?? {}
+  return { trimsPictures, longestLine }
 }
 
 /**

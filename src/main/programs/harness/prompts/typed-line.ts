@@ -1,5 +1,5 @@
 import { words } from '#shared/base'
-import { emptyTyped, feedTyped, picturePaths, type TypedState } from '#shared/programs/terminals'
+import { emptyTyped, feedTyped, isPicturePath, picturePaths, type TypedState } from '#shared/programs/terminals'
 
 /** Shift+Enter, and a line end inside a paste, begin a new line of the same draft. */
 const NEW_LINES = /\x1b\r|\x1b\[200~[\s\S]*?\x1b\[201~/g
@@ -55,29 +55,56 @@ export interface BegunLine extends TypedState {
   endsInPicture?: boolean
 }
 
-/** How a program shows long pastes and pictures in short. One Backspace takes each whole. */
+/** How a program shows long pastes and pictures in short. Its keys take each for one character. */
 export interface ShortPastes {
   /** The blank behind a pasted picture is not there before the next letter. */
   trimsPictures: boolean
+  /** A single line that is longer is shown in short. */
+  longestLine: number
 }
 
 const PASTE = /\x1b\[200~([\s\S]*?)\x1b\[201~/g
-/** Shorter ones of a single line are shown whole. */
+/** Every program shows a single line whole that is no longer. */
+const SHORT_LINE = 150
+/** In longer ones no program looks for pictures. */
 const LONG_LINE = 500
-const BACKSPACE = /([\x7f\b])/
+const BACKSPACE = /[\x7f\b]/
+/** Keys that delete or go somewhere else. */
+const MOVING = /[\x01-\x1f\x7f]/
 
 /** Long texts and paths of pictures. */
 const shownInShort = (data: string): string[] =>
   [...data.matchAll(PASTE)]
     .map(([, text = '']) => text.replace(/\r\n?/g, '\n'))
-    .flatMap((text) => (text.includes('\n') || text.length > LONG_LINE ? text : picturePaths(text)))
+    .flatMap((text) => {
+      if (text.includes('\n') || text.length > LONG_LINE) return text
+      const paths = picturePaths(text)
+      return paths.length === 0 && text.length > SHORT_LINE ? text : paths
+    })
 
-/** Without the paste that ends at the cursor; nothing when none does. */
-function withoutPaste({ draft, behind = 0, submitted }: TypedState, pastes: readonly string[]): TypedState | undefined {
+const isFoldedBy =
+  ({ longestLine }: ShortPastes) =>
+  (paste: string): boolean =>
+    paste.includes('\n') || paste.length > longestLine || isPicturePath(paste)
+
+/** The first of the characters that stand for pastes. No text uses them. */
+const FOLDED = 0x10f000
+const FOLDS = /[\u{10f000}-\u{10fffd}]/gu
+
+function changed({ draft, behind = 0, submitted }: TypedState, change: (text: string) => string): TypedState {
   const cursor = draft.length - behind
-  const paste = pastes.find((text) => draft.endsWith(text, cursor))
-  if (!paste) return undefined
-  return { draft: draft.slice(0, cursor - paste.length) + draft.slice(cursor), behind, submitted }
+  const after = change(draft.slice(cursor))
+  return { draft: change(draft.slice(0, cursor)) + after, behind: after.length, submitted }
+}
+
+/** The line after keys for which each of these pastes is one character. */
+function feedFolded(line: TypedState, keys: string, pastes: readonly string[]): TypedState {
+  // A path may also stand in a longer one.
+  const folds = pastes.toSorted((one, other) => other.length - one.length)
+  const fold = (text: string) =>
+    folds.reduce((rest, paste, at) => rest.replace(paste, () => String.fromCodePoint(FOLDED + at)), text)
+  const unfold = (text: string) => text.replace(FOLDS, (sign) => folds[(sign.codePointAt(0) ?? 0) - FOLDED] ?? sign)
+  return changed(feedTyped(changed(line, fold), keys), unfold)
 }
 
 function endsInPicture(keys: string): boolean {
@@ -94,13 +121,12 @@ export function afterKeys(
   const stopped = data.lastIndexOf(CTRL_C)
   const before: BegunLine = (stopped < 0 && line) || emptyTyped()
   const keys = data.slice(stopped + 1)
-  const pastes = [...(before.pastes ?? []), ...shownInShort(keys)]
-  const short = pastes.length > 0 && BACKSPACE.test(keys) ? shortPastes() : undefined
+  const { pastes: known = [] } = before
+  const pastes = [...known, ...shownInShort(keys)]
+  const short = known.length > 0 && MOVING.test(keys.replace(NEW_LINES, '')) ? shortPastes() : undefined
   const isBlankOut = short?.trimsPictures && before.endsInPicture && keys.search(BACKSPACE) === 0
   const begun = isBlankOut ? feedTyped(before, '\x7f') : before
-  const press = (typed: TypedState, key: string) =>
-    (BACKSPACE.test(key) && withoutPaste(typed, pastes)) || feedTyped(typed, key)
-  const { draft, behind } = short ? keys.split(BACKSPACE).reduce(press, begun) : feedTyped(before, keys)
+  const { draft, behind } = short ? feedFolded(begun, keys, known.filter(isFoldedBy(short))) : feedTyped(before, keys)
   const rest = { submitted: [], ...(pastes.length > 0 && { pastes, endsInPicture: endsInPicture(keys) }) }
   if (draft.length > REMEMBERED) return { draft: draft.slice(0, REMEMBERED), ...rest }
   return { draft, behind, ...rest }

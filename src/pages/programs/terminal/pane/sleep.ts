@@ -58,10 +58,10 @@ export function keepDraft(paneId: string, draft: string): void {
   left.set(paneId, { typed: followedBy({ draft, submitted: [], forAgent: true }, typed), at })
 }
 
-/** What the user has written to the pane's program and it has not taken up. */
+/** What the user has written to the pane's program and it has not taken up. A paste that nobody has is told by its mark. */
 export async function begunText(paneId: string): Promise<string> {
   const draft = await ask(yelto.paneDraft(paneId))
-  return draft ? behindQueued(draft.queued, wholeDraft(draft)) : ''
+  return draft ? behindQueued(draft.queued, wholeDraft(draft) ?? draft.shown) : ''
 }
 
 /** Before the programs of panes end that the user puts away: what he has begun there is for the next ones. */
