@@ -37,8 +37,12 @@ import { type LimitWait, LimitWaits, waitFile } from './waits/limit-waits.ts'
 const MINUTE_MS = 60_000
 const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
 const LATE = 'Лимит сброшен больше суток назад, поэтому сам агент уже не продолжит. Напишите «Продолжай» сами.'
-const HELD_UP =
-  'Лимит сброшен, но защита сети не выпускает агента: нет VPN или прокси. Он продолжит сам, когда они появятся.'
+const HELD_UP = {
+  network:
+    'Лимит сброшен, но защита сети не выпускает агента: нет VPN или прокси. Он продолжит сам, когда они появятся.',
+  price:
+    'Лимит подписки сброшен, но сейчас агент работал бы за деньги: через Yelto Router или за кредиты. Он продолжит сам, когда снова пойдёт по подписке.',
+}
 const GOES_ON_ITSELF =
   'Claude Code всё же продолжит сам: отменить мешает ваш текст в его строке. Сотрите текст и нажмите там Esc.'
 const STRANDED = 'История перенесена. Перезапустите эту панель, чтобы продолжить.'
@@ -163,7 +167,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
         signal,
       ),
     postponed: ({ paneId, fireAt }) => fallback.waitPostponed(paneId, fireAt),
-    heldUp: ({ paneId }) => tell(paneId, HELD_UP),
+    heldUp: ({ paneId }, by) => tell(paneId, HELD_UP[by]),
     lost({ paneId }, why) {
       fallback.waitLost(paneId)
       if (why === 'gaveUp') tell(paneId, GAVE_UP)

@@ -33,11 +33,15 @@ test.each<[string, Partial<FireWaitDeps & { attempts: number; text: string }>, o
   ['went on meanwhile', { standsStill: async () => false }, { status: 'drop' }],
   ['cannot reach its model service yet', { reachOf: async () => 'unserved' }, { status: 'retry' }],
   ['may have a way that we do not see', { reachOf: async () => 'unserved', attempts: 5 }, { status: 'done' }],
-  ['may not go out without a VPN', { reachOf: async () => 'closed', attempts: 5 }, { status: 'retry', isClosed: true }],
+  [
+    'may not go out without a VPN',
+    { reachOf: async () => 'closed', attempts: 5 },
+    { status: 'retry', heldBy: 'network' },
+  ],
   [
     'could not even start without a VPN',
     { isRunning: () => false, reachOf: async () => 'closed', raise: () => Promise.reject(new Error('started')) },
-    { status: 'retry', isClosed: true },
+    { status: 'retry', heldBy: 'network' },
   ],
   [
     'has another limit',
@@ -48,6 +52,11 @@ test.each<[string, Partial<FireWaitDeps & { attempts: number; text: string }>, o
     'would go on for credits',
     { check: async () => ({ ...free, status: 'available-paid', retryAt: later }) },
     { status: 'retry', at: later + 60_000 },
+  ],
+  [
+    'would go on through the model router, for money',
+    { check: async () => ({ ...free, status: 'available-paid' }) },
+    { status: 'retry', heldBy: 'price' },
   ],
   ['cannot be checked', { check: () => Promise.reject(new Error('offline')) }, { status: 'done' }],
   ['is at work', { statusOf: () => 'working' }, { status: 'retry' }],

@@ -29,7 +29,7 @@ export interface FireWaitDeps extends Pick<PaneHands, 'raise' | 'submit' | 'pres
 
 export const ESCAPE = '\x1b'
 const RETRY: WaitOutcome = { status: 'retry' }
-const CLOSED: WaitOutcome = { status: 'retry', isClosed: true }
+const CLOSED: WaitOutcome = { status: 'retry', heldBy: 'network' }
 
 /** Has a pane go on after its limit was reset, unless it has moved on or cannot take a prompt now. */
 export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome> {
@@ -56,6 +56,7 @@ export async function fireLimitWait(deps: FireWaitDeps, wait: LimitWait, signal:
   const { status, retryAt = 0 } = found ?? {}
   // Whoever waits for his subscription does not want to pay for what it includes.
   const isPaid = status === 'available-paid' && wait.accountId !== CLAUDE_ROUTER_ID
+  if (isPaid && !retryAt) return { status: 'retry', heldBy: 'price' }
   if (isPaid || (status === 'exhausted' && retryAt > Date.now())) {
     return { status: 'retry', at: retryAt + RESET_SLACK_MS }
   }

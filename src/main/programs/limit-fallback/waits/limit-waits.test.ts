@@ -129,7 +129,7 @@ test('a pane that is never ready is tried thirty times; the count begins anew wi
 })
 
 test('a pane whose VPN is away all night tells so once and goes on when it is back, but not a day later', async () => {
-  const closed: WaitOutcome = { status: 'retry', isClosed: true }
+  const closed: WaitOutcome = { status: 'retry', heldBy: 'network' }
   const waits = createWaits()
   outcomes = Array(40).fill(closed)
   waits.arm(wait('p', 0))

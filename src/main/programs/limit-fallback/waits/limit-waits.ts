@@ -20,7 +20,7 @@ export interface LimitWait {
   byUser?: true
   /** how often the pane was not ready in a row */
   attempts?: number
-  /** since when the user's network rules have left it no way out */
+  /** since when something holds it that only the user can change */
   closedSince?: number
 }
 
@@ -34,10 +34,13 @@ export interface CalledOff {
 }
 
 /**
- * `drop`: the wait makes no sense any more. `at`: no try before then is worth it. `isClosed`: the user's network rules
- * leave no way out now, as without the VPN that he demands.
+ * What only the user can change: his network rules leave no way out now, as without the VPN that he demands, or the pane would
+ * go on for money and not by his subscription.
  */
-export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: number; isClosed?: true }
+export type HeldBy = 'network' | 'price'
+
+/** `drop`: the wait makes no sense any more. `at`: no try before then is worth it. */
+export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: number; heldBy?: HeldBy }
 
 export interface LimitWaitsDeps {
   file: Pick<JsonStore<WaitFile>, 'load' | 'keep'>
@@ -46,8 +49,8 @@ export interface LimitWaitsDeps {
   fire(wait: LimitWait, signal: AbortSignal): Promise<WaitOutcome>
   /** The pane could not go on yet, and the wait has another time now. */
   postponed(wait: LimitWait): void
-  /** Told once: the VPN or the proxy that the user demands does not come back by itself. */
-  heldUp(wait: LimitWait): void
+  /** Told once: what holds the pane does not pass by itself. */
+  heldUp(wait: LimitWait, by: HeldBy): void
   /** The wait ended and the pane does not go on. `late`: it was due more than a day ago. */
   lost(wait: LimitWait, why: 'drop' | 'gaveUp' | 'late'): void
 }
@@ -209,10 +212,10 @@ export class LimitWaits {
 
     const now = this.deps.clock.now()
     // The VPN or the proxy may be away all night. That says nothing about the pane, so it is no failed try.
-    const isClosed = outcome.status === 'retry' && outcome.isClosed === true
-    const closedSince = isClosed ? (wait.closedSince ?? now) : undefined
+    const heldBy = outcome.status === 'retry' ? outcome.heldBy : undefined
+    const closedSince = heldBy && (wait.closedSince ?? now)
     const isLate = closedSince !== undefined && now - closedSince > STALE_MS
-    const attempts = (wait.attempts ?? 0) + (isClosed ? 0 : 1)
+    const attempts = (wait.attempts ?? 0) + (heldBy ? 0 : 1)
     if (outcome.status === 'retry' && attempts < MAX_ATTEMPTS && !isLate) {
       const { at = 0 } = outcome
       // A limit that lasts for hours more is a new wait, not one that fails.
@@ -220,10 +223,10 @@ export class LimitWaits {
       const later = { ...wait, attempts: at - now > HOUR_MS ? 0 : attempts, closedSince, fireAt }
       this.keep(later)
       this.deps.postponed(later)
-      if (closedSince === undefined) return
-      // The try before, if that found the way closed too.
+      if (!heldBy || closedSince === undefined) return
+      // The try before, if that was held up too.
       const triedAt = wait.fireAt - RETRY_MS
-      if (now - closedSince >= HELD_UP_MS && triedAt - closedSince < HELD_UP_MS) this.deps.heldUp(later)
+      if (now - closedSince >= HELD_UP_MS && triedAt - closedSince < HELD_UP_MS) this.deps.heldUp(later, heldBy)
       return
     }
     this.cancel(paneId)
