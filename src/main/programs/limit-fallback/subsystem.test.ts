@@ -162,7 +162,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     paneHands: { press },
     handoffs: { seeds: { dropSeed() {} } },
   }
-  const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
+  const { isWaiting, keepWait, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
   end = async () => void (await Promise.all(quit.saves.map(({ run }) => run())))
   const offer = () => requests['limits:fallbackList']()[0]
   const tellAnew = async () => {
@@ -174,7 +174,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     await tellAnew()
     await settled(() => expect(offer()?.status).toBe('ready'))
   }
-  const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, offer }
+  const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, keepWait, offer }
   return { ...seen, agentSessionId, terminals, draft, requests, tellAnew, toldAnew }
 }
 
@@ -259,6 +259,18 @@ test.each([
   expect(isWaiting('p')).toBe(true)
   restart(1)
   expect(isWaiting('p')).toBe(false)
+})
+
+test('a program that waits for the reset by itself may end: the pane still goes on then, if it has said so', async () => {
+  const place: LimitCandidateSpec = { kind: 'account', provider: 'codex', accountId: 'codex:other', label: 'Codex' }
+  const { rows, isWaiting, keepWait, offer, toldAnew } = createCodexPane('ask', [place])
+  await toldAnew()
+  expect(isWaiting('p')).toBe(false)
+  rows.mockReturnValueOnce(['❯ ', '  ? for shortcuts'])
+  keepWait('p')
+  expect(isWaiting('p')).toBe(false)
+  keepWait('p')
+  expect([isWaiting('p'), offer()?.waitAt]).toEqual([true, expect.any(Number)])
 })
 
 test.each([

@@ -360,6 +360,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     ...subsystem,
     /** The pane will go on by itself after its limit was reset. */
     isWaiting,
+    /** The pane's program is about to end, and a new one comes only when it is needed. */
+    keepWait(paneId: string): void {
+      const { provider = '' } = pane(paneId) ?? {}
+      if (waitsItself(paneId)) fallback.keepWait(paneId, limitNoticeOf(provider, rows(paneId).join('\n'), Date.now()))
+    },
     /** The same, or it is about to be decided, or the conversation moves by itself to where it can go on. */
     goesOn: (paneId: string): boolean =>
       isWaiting(paneId) || fallback.list().some((offer) => offer.paneId === paneId && isUnderWay(offer)),

@@ -44,6 +44,8 @@ let hasLeft: boolean
 let answer: string
 let given: (string | undefined)[]
 const attentionPush = vi.fn()
+/** The program's own wait for a reset ends with it. */
+const keepWait = vi.fn<(isAlive: boolean) => void>()
 let behind: string[]
 let status: AgentStatus
 let skippedMs = 0
@@ -80,7 +82,7 @@ const createSleeper = (over = terminals) =>
       },
     },
     paneHands,
-    limitFallback: { isWaiting: () => false },
+    limitFallback: { isWaiting: () => false, keepWait: () => keepWait(alive()) },
     continuation: { isRunning: () => false, restart: async () => true },
   })
 const asleepAfterRestart = () => createSleeper(createTestTerminals([])).requests['pane:isAsleep'](PANE)
@@ -419,7 +421,9 @@ test('an agent whose account was changed rests only until its next request, whic
   await shows('hello')
   expect(await idle()).toEqual([])
   behind = [PANE]
+  keepWait.mockClear()
   expect(await sleeping.tick()).toEqual([PANE])
+  expect(keepWait.mock.calls).toEqual([[true]])
   await until(() => !alive())
   behind = []
   expect(await submit('prompt')).toBe(true)

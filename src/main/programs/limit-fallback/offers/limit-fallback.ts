@@ -240,6 +240,23 @@ export class LimitFallbackService {
     this.showWait(paneId, undefined)
   }
 
+  /**
+   * The pane's program waits for the reset by itself, and that wait is about to end with it: ours takes its place. The offer may
+   * have been closed; `shown` is the notice on the screen.
+   */
+  keepWait(paneId: string, shown: LimitNotice | undefined): void {
+    const pane = this.deps.pane(paneId)
+    const { mode, autoResumeAfterReset } = this.deps.policy()
+    const { offer, declined } = this.offers.get(paneId) ?? {}
+    const limit = offer?.limit.resetsAt ? offer.limit : shown
+    const isWanted = mode !== 'off' && autoResumeAfterReset && !declined && !this.deps.armed(paneId)
+    if (!isWanted || !pane || !limit?.resetsAt) return
+    const at = this.deps.arm(pane, { ...limit, resetsAt: limit.resetsAt }, false)
+    if (!offer) return
+    offer.waitAt = at
+    this.tell()
+  }
+
   /** The pane could not go on yet, and is tried again at this time. */
   waitPostponed(paneId: string, fireAt: number): void {
     this.showWait(paneId, fireAt)
