@@ -56,6 +56,13 @@ const isSound = (file: string): Promise<boolean> => readWithRetry(() => holdsRec
 export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
   const neverSavedNote = createLostTranscriptNote(claudeSessionExists)
   const lost = new WeakSet<Launch>()
+  /** By pane: the conversation that its Claude Code was last told to begin. */
+  const begun = new Map<string, string>()
+  /**
+   * Conversations that Claude Code has, but not in the home that we know: the project or a command of the user's own has named
+   * another to it.
+   */
+  const elsewhere = new Set<string>()
 
   function tell(launch: Launch, note: string | false | undefined) {
     if (!note) return
@@ -77,6 +84,11 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
     // A session that cannot be looked up is treated as one that was not found.
     const session = await locateClaudeSession(id, place).catch(() => undefined)
     extras.sessionExists = session?.transcript
+    if (!session?.transcript && elsewhere.has(id)) {
+      extras.sessionExists = true
+      return undefined
+    }
+    if (!session?.transcript) begun.set(options.paneId, id)
     // It would only say that it finds no conversation, and leave a bare shell.
     if (resume && session?.path && !(await isSound(session.path))) return { refuse: damagedNote(id, session.path) }
     const isGone = resume && !session?.transcript
@@ -95,6 +107,7 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
     name: 'locate',
     async run(launch) {
       const { options } = launch
+      begun.delete(options.paneId)
       if (!(await isThere(options.cwd))) return void lost.add(launch)
       options.agentSessionId = codexSessionOf(launch)
       // The program would go on elsewhere than it knows.
@@ -105,5 +118,21 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
       return undefined
     },
   }
-  return { stage, isLost: (launch: Launch) => lost.has(launch) }
+
+  /** Whether the pane's Claude Code refuses to begin a conversation that it has already: the next one goes on with it. */
+  function isRefused(paneId: string, rows: readonly string[]): boolean {
+    const id = begun.get(paneId)
+    // Narrow panes break the line anywhere.
+    if (!id || !rows.join('').replace(/\s/g, '').includes(`SessionID${id}isalreadyinuse`)) return false
+    elsewhere.add(id)
+    return true
+  }
+
+  return {
+    stage,
+    isLost: (launch: Launch) => lost.has(launch),
+    isRefused,
+    /** A new program is about to answer the refusal; false when that was so before. */
+    endRefusal: (paneId: string): boolean => begun.delete(paneId),
+  }
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Launch } from '#main/programs/terminals'
 import { createEvents } from '#shared/base'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 import { type ContinuationDeps, createContinuation } from './subsystem.ts'
@@ -26,33 +27,53 @@ afterEach(() => {
 function start() {
   const harness = createEvents<Record<string, unknown[]>>('harness')
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
+  const screens = createEvents<Record<string, unknown[]>>('mirror')
   const typed: string[] = []
+  const relaunch = vi.fn(async () => true)
+  let hasEnded = false
   let last: AgentStatusEvent | undefined
   const rows = () => (last?.status === 'working' ? [`✻ Compacting conversation… (${Date.now()}s)`, ...PROMPT] : PROMPT)
   const continuation = createContinuation({
     shell: { on: () => () => {}, broadcast() {} },
-    terminals: { ...terminals, has: () => true, notePane() {}, watchers: {}, mirror: { rows } },
+    terminals: { ...terminals, has: () => true, notePane() {}, watchers: {}, mirror: { ...screens, rows } },
     harness: {
       ...harness,
       statusOf: () => last?.status,
       isCompacting: () => last?.event === 'PreCompact',
       showsWork: () => last?.status === 'working',
-      prompts: { asksHuman: () => false, hasDraft: () => false },
+      prompts: { asksHuman: () => false, hasDraft: () => false, agentEnded: async () => hasEnded },
     },
     paneHands: {
       on() {},
       expect: () => () => {},
+      relaunch,
       async submit(_paneId: string, text: string) {
         typed.push(text)
         return { ok: true }
       },
     },
-    conversations: {},
+    conversations: { fileOf: async () => undefined },
   } as unknown as ContinuationDeps)
   continuation.loadInterruptedTurns()
   terminals.emit('spawned', { options, extras: {} })
   return {
     typed,
+    relaunch,
+    /** Answers whether Claude Code is to go on with a conversation that it has. */
+    async launch() {
+      const launch: Launch = {
+        options: { ...options, agent: 'claude', workspaceId: 'w', cwd: folder, resume: true },
+        extras: { env: { CLAUDE_CONFIG_DIR: folder }, settingsEnv: {}, configOverrides: [] },
+        background: false,
+      }
+      await continuation.stages.locate.run(launch)
+      return launch.extras.sessionExists
+    },
+    async show(rows: string[], ended = true) {
+      hasEnded = ended
+      screens.emit('screen', 'p', rows, true)
+      await new Promise(setImmediate)
+    },
     offers: () => continuation.requests['turns:offer']().map(({ paneId }) => paneId),
     resume: () => continuation.requests['turns:resume'](['p']),
     report(status: AgentStatus, event = 'Test') {
@@ -66,6 +87,21 @@ function start() {
 }
 
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+test('a conversation that Claude Code keeps in a home of the project goes on, though it is not found', async () => {
+  vi.useRealTimers()
+  const { launch, show, relaunch } = start()
+  expect(await launch()).toBe(false)
+  const refusal = [`Error: Session ID ${options.agentSessionId.slice(0, 9)}`, `${options.agentSessionId.slice(9)} is`]
+  const rows = [...refusal, 'already in use.', '$ ']
+  await show(['$ '])
+  await show(rows, false)
+  expect(relaunch).not.toHaveBeenCalled()
+  await show(rows)
+  await show(rows)
+  expect(relaunch.mock.calls).toEqual([['p']])
+  expect(await launch()).toBe(true)
+})
 
 test.each<[state: string, statuses: AgentStatus[], told: unknown]>([
   ['was at work', ['working'], 'Продолжай'],

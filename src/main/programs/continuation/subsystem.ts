@@ -17,7 +17,7 @@ export interface ContinuationDeps {
   shell: Pick<Shell, 'on' | 'broadcast'>
   terminals: Terminals
   harness: Pick<Harness, 'on' | 'isCompacting' | 'leftAtWork' | 'prompts' | 'showsWork' | 'statusOf' | 'userProgram'>
-  paneHands: Pick<PaneHands, 'change' | 'expect' | 'on' | 'raise' | 'submit'>
+  paneHands: Pick<PaneHands, 'change' | 'expect' | 'on' | 'raise' | 'relaunch' | 'submit'>
   conversations: Pick<Conversations, 'fileOf'> & { panes: Pick<Conversations['panes'], 'noteFile'> }
 }
 
@@ -66,6 +66,14 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
   terminals.on('input', (paneId, _data, typesText) => typesText && continuation.userInput(paneId))
   // What he sends while the program starts comes this way.
   paneHands.on('prompted', (paneId) => continuation.userInput(paneId))
+  /** Claude Code has refused to begin the pane's conversation, and left a bare shell. */
+  async function refused(paneId: string) {
+    // An agent may write the same about another program.
+    if ((await harness.prompts.agentEnded(paneId)) && locate.endRefusal(paneId)) await paneHands.relaunch(paneId)
+  }
+  terminals.mirror.on('screen', (paneId, rows, live) => {
+    if (live && locate.isRefused(paneId, rows)) void refused(paneId)
+  })
   terminals.on('exited', ({ paneId, interrupted }) => {
     if (interrupted) continuation.keepTurn(paneId)
     else turns.exited(paneId)
