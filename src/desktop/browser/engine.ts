@@ -13,7 +13,7 @@ import { findBrowser, forbidBrowser, passToUsersBrowser } from './browser-progra
 import { takeTestPort } from './driver-port.ts'
 import { scriptFrames } from './frames.ts'
 import { ORIGIN } from './origin.ts'
-import { killBrowser, noteBrowser, takeProfile } from './profile.ts'
+import { killBrowser, LEAVE_TIMEOUT_MS, noteBrowser, takeProfile } from './profile.ts'
 import type { HeldWindow, HoldWindow } from './x11-hold.ts'
 
 /** For every browser that we start: it asks nothing, shows nothing of its own and calls nobody. */
@@ -80,7 +80,6 @@ const FORBIDDEN = 'remote debugging is disallowed'
 
 /** A busy machine takes long, and a window that comes later is closed as one that nobody has asked for. */
 const OPEN_TIMEOUT_MS = 60_000
-const CLOSE_TIMEOUT_MS = 3_000
 
 export interface Target {
   id: string
@@ -322,7 +321,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
     async close() {
       devtools.send('Browser.close').catch(() => {})
-      await withDeadline(ended, CLOSE_TIMEOUT_MS, () => child.pid && killBrowser(child.pid))
+      await withDeadline(ended, LEAVE_TIMEOUT_MS, () => child.pid && killBrowser(child.pid))
       await ended
     },
   }

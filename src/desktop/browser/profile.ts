@@ -7,10 +7,10 @@ import { type Holder, holderOf, isAlive, readHolder } from './holder.ts'
 import { prepareProfile } from './preferences.ts'
 
 /**
- * How long a browser that lost its main process gets to leave the data folder by itself. It writes down meanwhile what
+ * How long a browser gets to leave the data folder by itself, also when its main process has gone. It writes down meanwhile what
  * pages have stored, such as a message that no chat has taken yet; on a busy machine that takes seconds.
  */
-const LEAVE_TIMEOUT_MS = 10_000
+export const LEAVE_TIMEOUT_MS = 10_000
 /** For what is left of one that has ended. */
 const HELPERS_TIMEOUT_MS = 1000
 const LEAVE_POLL_MS = 20

@@ -99,7 +99,7 @@ export async function runMain(dist: string): Promise<void> {
     pages: join(dist, 'pages'),
     bridgeScript: join(dist, 'bridge.js'),
     holdScript: join(dist, 'window-hold.js'),
-    firstWindow: firstLook(),
+    firstWindow: firstLook(userData),
   })
   const { startApplication } = await import('./application.ts')
   startGitInThread(dist)

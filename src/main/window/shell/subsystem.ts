@@ -193,7 +193,7 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
       await Promise.all(allWindows().map(closed))
     },
 
-    placesSaved: () => Promise.all([opened?.places.settled(), opened?.scale.scaleSaved()]),
+    placesSaved: () => Promise.all([opened?.places.settled(), opened?.scale.scaleSaved(), opened?.colors.flush()]),
     closeDesktop: () => opened?.desktop.close(),
   }
 }

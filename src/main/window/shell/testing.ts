@@ -41,5 +41,5 @@ export async function createTestShell(
   const desktop = createMemoryDesktop()
   await shell.openDesktop(async () => desktop)
   shell.openWindows(workspaceIds)
-  return { shell, desktop, main: desktop.windows.list()[0] as MemoryWindow }
+  return { folder, shell, desktop, main: desktop.windows.list()[0] as MemoryWindow }
 }

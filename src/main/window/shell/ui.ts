@@ -3,7 +3,7 @@ import { configuration, createWindowPlaces, createWindowScale, globalPath } from
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/programs/settings'
 import type { LogCrash } from './crash-log.ts'
-import { windowTitle } from './first-look.ts'
+import { chromeFile, windowTitle } from './first-look.ts'
 import { createHotfix } from './hotfix.ts'
 import { createOpener } from './open.ts'
 import { createPages } from './pages.ts'
@@ -29,6 +29,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
   host.on('helperGone', (details) => logCrash('child-process-gone', details))
   const places = createWindowPlaces({ folder: userData, displays })
   const scale = createWindowScale({ folder: userData, displays })
+  const colors = chromeFile(userData)
   const opener = createOpener({
     system: systemOpener,
     executableExtensions: platform.executableExtensions(),
@@ -54,6 +55,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     pages,
     hotfix,
     geometry: { ...places, ...scale },
+    colors,
     logCrash,
     title: windowTitle,
     scaleOnShrink: () => settings().scaleOnShrink && !host.isTiling(),
@@ -65,7 +67,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     mac: platform.isMac,
     background,
   })
-  return { desktop, places, scale, opener, hotfix, pages, windows }
+  return { desktop, places, scale, colors, opener, hotfix, pages, windows }
 }
 
 export type Ui = ReturnType<typeof createUi>

@@ -1,7 +1,8 @@
 import type { DesktopWindow, Dialogs, Displays, Rect, WindowHost } from '#desktop'
+import type { JsonStore } from '#shared/platform'
 import { isTimingWarning } from '#shared/programs/terminals'
 import type { LogCrash } from './crash-log.ts'
-import { DEFAULT_CHROME } from './first-look.ts'
+import { type Chrome, validChrome } from './first-look.ts'
 import type { Hotfix } from './hotfix.ts'
 import type { Pages } from './pages.ts'
 import { type AtWork, questionsAboutDisk, questionsAboutWork } from './questions-at-end.ts'
@@ -15,8 +16,6 @@ const POPOUT_DEFAULT = { width: 1100, height: 760 }
 const POPOUT_LARGEST = { width: 1280, height: 860 }
 /** The margin between a pop-out window and the corner of the second display. */
 const POPOUT_INSET = 24
-
-const HEX_COLOR = /^#[0-9a-f]{6}$/i
 
 export interface SavedMainWindow {
   x?: number
@@ -55,6 +54,7 @@ export interface WindowsDeps {
   pages: Pages
   hotfix: Hotfix
   geometry: WindowGeometry
+  colors: JsonStore<Chrome>
   logCrash: LogCrash
   title(): string
   scaleOnShrink(): boolean
@@ -93,14 +93,14 @@ export interface AppWindows {
 }
 
 export function createAppWindows(deps: WindowsDeps): AppWindows {
-  const { host, displays, pages, geometry, quitting } = deps
+  const { host, displays, pages, geometry, colors, quitting } = deps
   const popouts = new Map<string, DesktopWindow>()
   /** A busy machine takes seconds to close a window. */
   const closing = new Set<DesktopWindow>()
   const mainListeners: ((window: DesktopWindow) => void)[] = []
   let main: DesktopWindow | undefined
   let booted = false
-  let chrome = DEFAULT_CHROME
+  let chrome = colors.loadSync()
 
   const raise = (window: DesktopWindow) => {
     if (window.isMinimized()) window.restore()
@@ -318,14 +318,11 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     popoutIds,
     showInMain,
 
-    setChromeColors(window, colors) {
+    setChromeColors(window, reported) {
       if (window.isDestroyed()) return
-      const valid = (value: unknown, fallback: string) =>
-        typeof value === 'string' && HEX_COLOR.test(value) ? value : fallback
-      chrome = {
-        color: valid(colors.color, DEFAULT_CHROME.color),
-        symbolColor: valid(colors.symbolColor, DEFAULT_CHROME.symbolColor),
-      }
+      const before = chrome
+      chrome = validChrome(reported)
+      if (chrome.color !== before.color) void colors.keep(chrome)
       window.setBackgroundColor(chrome.color)
     },
     onMainCreated(listener) {
