@@ -32,6 +32,8 @@ export type WorkspaceAgentEntryFields =
       agent: string
       /** One line. */
       text: string
+      /** How a longer one ends, which may be one more step. */
+      end?: string
       state: 'sending' | 'delivered' | 'failed'
       error?: string
       /** The pane was created for this task. */

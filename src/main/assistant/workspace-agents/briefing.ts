@@ -125,9 +125,9 @@ const VOID =
 export const afterUnanswered = (message: string): string => [VOID, '', message].join('\n')
 
 const COURSE =
-  'ЧТО ЧЕЛОВЕК ПРОСИЛ И ЧТО ИЗ ЭТОГО УЖЕ ОТПРАВЛЕНО (по порядку, позднее важнее). Сам отправляй отсюда только ' +
-  'следующий шаг: когда терминал ответил на задачу, после которой человек его велел, а ниже этот шаг не отправлен ' +
-  'и не отменён.'
+  'ЧТО ЧЕЛОВЕК ПРОСИЛ И ЧТО ИЗ ЭТОГО УЖЕ ОТПРАВЛЕНО (по порядку, позднее важнее; в скобках — что сказано человеку). ' +
+  'Сам отправляй отсюда только шаг, который человек велел сделать после задачи, на которую терминал сейчас ответил, ' +
+  'и только если после неё этот шаг ещё не отправлен и не отменён.'
 
 const SENT = { sending: 'ещё не дошло до', delivered: 'отправлено в', failed: 'не отправлено в' }
 
@@ -136,12 +136,12 @@ function courseLine(entry: WorkspaceAgentEntry): string | undefined {
     case 'user':
       return `- человек: ${cutMiddle(entry.text, REQUEST)}`
     case 'route': {
-      const { state, title, text, error } = entry
-      return `- ${SENT[state]} «${title}»: ${text}${error ? ` (${error})` : ''}`
+      const { state, title, text, end = '', error } = entry
+      return `- ${SENT[state]} «${title}»: ${text}${end}${error ? ` (${error})` : ''}`
     }
     case 'error':
     case 'note':
-      return `- ${entry.text}`
+      return `- (${entry.text})`
     default:
       return undefined
   }

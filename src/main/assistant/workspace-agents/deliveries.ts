@@ -20,6 +20,8 @@ const PENDING_TTL_MS = 3 * 60 * 60_000
 const IDLE_MIN_AFTER_SEND_MS = 5000
 const IDLE_GRACE_MS = 20_000
 const RESULT = 1200
+/** Of a task, its beginning and its end each. */
+const SHOWN = 280
 /** How long a pane that is started anew has to go on with its task before that counts as ended. */
 const GO_ON_MS = 2 * 60_000
 const GO_ON_POLL_MS = 500
@@ -107,12 +109,15 @@ export class PaneDeliveries {
     const { records, log, jobs, clock } = this.deps
     const { paneId, title, agent, created } = target
     const record = records.of(workspaceId)
+    const line = oneLine(text, text.length)
+    const rest = line.slice(SHOWN - 1)
     const route = log.add(workspaceId, {
       kind: 'route',
       paneId,
       title,
       agent,
-      text: oneLine(text, 280),
+      text: cut(line, SHOWN),
+      ...(rest.length > 1 && { end: rest.slice(-SHOWN).toWellFormed() }),
       state: 'sending',
       ...(created && { created }),
       origin,

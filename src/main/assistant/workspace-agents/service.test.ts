@@ -454,6 +454,16 @@ test('a session that is lost while a pane works learns the later steps, unless t
   expect(heard[5]).not.toContain('потом проверь')
 })
 
+test('a long request that went to one pane as a whole shows its last step as sent, and what the human reads as told to him', async () => {
+  answers = [sends(LONG), { reply: 'Жду', send: [{ pane: 'gone', text: 'раз' }] }, LOST, IDLE]
+  await service.submit({ workspaceId: 'w', text: LONG })
+  await delivered()
+  for (const text of ['долго ещё?', 'что нового?']) await service.submit({ workspaceId: 'w', text })
+  await until(() => expect(heard).toHaveLength(4))
+  expect(heard[3]).toMatch(/- отправлено в «Пан a»: почини, вот лог: x+…x+, потом проверь и опубликуй\n/)
+  expect(heard[3]).toContain('\n- (не отправил: терминала gone нет в воркспейсе)\n')
+})
+
 test('what was done hours ago comes back as sent while a pane still has a server at work', async () => {
   panes = [pane('a'), pane('b')]
   statuses.b = 'idle'
