@@ -44,10 +44,14 @@ test('while a pane works on a long request Codex hears its later steps, and whic
     { id: 'before', kind: 'user', text: 'давно сделано' },
     { id: 'long', kind: 'user', text },
     { id: 'sent', kind: 'route', title: 'Claude', text: 'почини', state: 'delivered', origin: 'long' },
+    { id: 'done', kind: 'user', text: `вот ещё лог: ${'y'.repeat(3000)}` },
+    { id: 'given', kind: 'route', title: 'Codex', text: 'вот ещё лог', state: 'delivered', origin: 'done' },
   ]
   const heard = await codexHears('ОТВЕТ ТЕРМИНАЛА', { log, owed: { origin: 'long' } })
   expect(heard).toContain(`- человек: ${text}\n- отправлено в «Claude»: почини\n`)
   expect(heard).not.toContain('давно сделано')
+  // Each turn would cost the whole log anew.
+  expect(heard).toMatch(/- человек: вот ещё лог: y{600,800}\n.+\ny{600,800}\n/)
 })
 
 const GIVEN: BrainAnswer = { ok: true, text: 'Отдал' }

@@ -43,6 +43,8 @@ const TASK = 200
 const ANSWER = 4000
 /** Of an earlier request. It may be a pasted log, with steps before and after it. */
 const REQUEST = 10_000
+/** Of one whose tasks the panes have answered. */
+const DONE = 1500
 
 export const oneLine = (text: string | undefined, max: number): string =>
   cut((text ?? '').replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim(), max)
@@ -131,10 +133,10 @@ const COURSE =
 
 const SENT = { sending: 'ещё не дошло до', delivered: 'отправлено в', failed: 'не отправлено в' }
 
-function courseLine(entry: WorkspaceAgentEntry): string | undefined {
+function courseLine(entry: WorkspaceAgentEntry, isDone: boolean): string | undefined {
   switch (entry.kind) {
     case 'user':
-      return `- человек: ${cutMiddle(entry.text, REQUEST)}`
+      return `- человек: ${cutMiddle(entry.text, isDone ? DONE : REQUEST)}`
     case 'route': {
       const { state, title, text, end = '', error } = entry
       return `- ${SENT[state]} «${title}»: ${text}${end}${error ? ` (${error})` : ''}`
@@ -147,11 +149,12 @@ function courseLine(entry: WorkspaceAgentEntry): string | undefined {
   }
 }
 
-/** What was asked, and what came of it. */
-export const courseOf = (log: readonly WorkspaceAgentEntry[]): string[] => [
-  COURSE,
-  ...log.flatMap((entry) => courseLine(entry) ?? []),
-]
+/** What was asked, and what came of it. `open`: the ids of the requests that panes still work on. */
+export function courseOf(log: readonly WorkspaceAgentEntry[], open: ReadonlySet<string | undefined>): string[] {
+  // One of which nothing was sent may wait for another one's task.
+  const given = new Set(log.flatMap((entry) => (entry.kind === 'route' ? entry.origin : [])))
+  return [COURSE, ...log.flatMap((entry) => courseLine(entry, given.has(entry.id) && !open.has(entry.id)) ?? [])]
+}
 
 /** For a program that has no session, or no longer: `history` stands in for it. */
 export const withHistory = (history: readonly string[], message: string): string =>

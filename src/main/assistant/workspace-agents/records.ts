@@ -268,7 +268,8 @@ export class AgentRecords {
     const open = this.openRequests(log)
     const first = log.findIndex(({ id }) => open.has(id))
     if (first < 0) return codexHistory
-    return [...codexHistory, ...courseOf(log.slice(first).filter(({ id }) => !unheard.includes(id)))]
+    const heard = log.slice(first).filter(({ id }) => !unheard.includes(id))
+    return [...codexHistory, ...courseOf(heard, open)]
   }
 
   /** Panes have yet to get or to answer a task that came of them, or the answer is yet to be retold. */
