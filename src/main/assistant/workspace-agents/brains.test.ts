@@ -135,6 +135,7 @@ test.each<[string, object, BrainAnswer[]]>([
   ['was stopped', HEARD, [STOPPED]],
   ['has failed, as the first one of all', { sessionLength: 0 }, [{ ok: false, error: 'нет сети' }]],
   ['was cut off by the end of the application', { ...HEARD, isUnanswered: true }, []],
+  ['has failed in a renewed session', { sessionLength: 0, codexHistory: ['раз'] }, [{ ok: false, error: 'сбой' }]],
 ])('a request that %s is void in the next turn, and is not mentioned after that', async (_, stored, failures) => {
   const heard: string[] = []
   const answers = [...failures, GIVEN, GIVEN]

@@ -145,10 +145,12 @@ export class WorkspaceBrains {
 
   private async askClaude(workspaceId: string, message: string, stateless: boolean, signal: AbortSignal) {
     const { records } = this.deps
-    const told = !stateless && records.of(workspaceId).isUnanswered ? afterUnanswered(message) : message
+    const isAfterUnanswered = !stateless && records.of(workspaceId).isUnanswered
     const heard = () => {
       const isKnown = stateless || records.of(workspaceId).sessionStarted
-      return isKnown ? told : withHistory(records.history(workspaceId), told)
+      const told = isKnown ? message : withHistory(records.history(workspaceId), message)
+      // What the history tells has not become void.
+      return isAfterUnanswered ? afterUnanswered(told) : told
     }
     const askNew = async (before: BrainAnswer | undefined, legacy?: boolean): Promise<BrainAnswer> => {
       const spec = await this.spec(workspaceId, stateless, legacy)
