@@ -254,6 +254,16 @@ test.each([
   expect(before).toMatch(/она не закончена/)
 })
 
+test('an order that has come to its end no longer goes along whole', async () => {
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ mode: 'agent' }) })
+  await dock().submit(`опубликуй сайт, вот письмо: ${'x'.repeat(5000)}`)
+  dock().onEvent(event({ text: 'отправляю', paneId: 'a', prompt: 'Опубликуй' }))
+  dock().onEvent(event({ phase: 'done', text: 'Опубликовал' }))
+  await dock().submit('кто свободен?')
+  const before = expect.stringMatching(/^Человек: опубликуй сайт.{700,800}…\nТы: Опубликовал$/)
+  expect(bridge.yeltSubmit).toHaveBeenLastCalledWith(expect.objectContaining({ before }))
+})
+
 test('a plan that nobody confirms in time is over, and says so', async () => {
   vi.useFakeTimers()
   bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true }) })

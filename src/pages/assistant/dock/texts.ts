@@ -28,13 +28,13 @@ export const STOPPED = 'остановлено'
 /** For a command that has ended the agent's work on the one before. */
 export const INTERRUPTED =
   'Новое сообщение прервало эту работу, и она не закончена. Если в нём только вопрос или дополнение, ответь через ' +
-  'say и веди её дальше до конца; другая задача её отменяет. Отправленного в панели не отправляй снова: посмотри ' +
-  'там, что с ним стало.'
+  'say и веди её дальше до конца. Просьба остановиться и другая задача отменяют всё, о чём просили раньше. Что уже ' +
+  'дошло до панелей, не отправляй снова: посмотри там, что с этим стало.'
 
-function talkLine(message: YeltChatMessage, isLatestPlan: boolean): string | undefined {
+function talkLine(message: YeltChatMessage, isLatestPlan: boolean, isOpen: boolean): string | undefined {
   switch (message.kind) {
     case 'user':
-      return `Человек: ${cutMiddle(message.text, TALK.order)}`
+      return `Человек: ${isOpen ? cutMiddle(message.text, TALK.order) : cut(message.text, TALK.length)}`
     case 'agent':
       return `Ты: ${cut(message.text, TALK.length)}`
     case 'plan': {
@@ -48,7 +48,7 @@ function talkLine(message: YeltChatMessage, isLatestPlan: boolean): string | und
     case 'note':
       return `(${message.text})`
     case 'step':
-      return message.prompt && `Ты отправил в панель ${message.paneId}: ${message.prompt}`
+      return isOpen && message.prompt ? `Ты отправил в панель ${message.paneId}: ${message.prompt}` : undefined
     default:
       return undefined
   }
@@ -66,7 +66,7 @@ export function talkOf(messages: readonly YeltChatMessage[]): string {
   const end = messages.findLastIndex(isEnd)
   const lines = messages.flatMap((message, place) => {
     const isOpen = place > end && message.kind !== 'agent'
-    const line = (isOpen || message.kind !== 'step') && talkLine(message, message === plan)
+    const line = talkLine(message, message === plan, isOpen)
     return line ? { line, isOpen } : []
   })
   const last = new Set(lines.filter(({ isOpen }) => !isOpen).slice(-TALK.messages))
