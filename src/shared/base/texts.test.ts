@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cutWords } from './texts.ts'
+import { cutMiddle, cutWords } from './texts.ts'
 
 test.each([
   ['Почини вход', 11, 'Почини вход'],
@@ -7,4 +7,8 @@ test.each([
   ['Непроизносимость', 8, 'Непроиз…'],
 ])('the name %j has room for %i letters: %j', (text, most, expected) => {
   expect(cutWords(text, most)).toBe(expected)
+})
+
+test.each([200, 201, 202, 203])('a text that loses its middle for %i characters holds no half of one', (limit) => {
+  expect(cutMiddle('😀'.repeat(200), limit).isWellFormed()).toBe(true)
 })

@@ -12,7 +12,7 @@ export function cutMiddle(text: string, limit: number): string {
   if (limit <= mark.length) return text.slice(0, limit)
   const keep = limit - mark.length
   const head = Math.ceil(keep / 2)
-  return text.slice(0, head) + mark + text.slice(text.length - (keep - head))
+  return text.slice(0, head).toWellFormed() + mark + text.slice(text.length - (keep - head)).toWellFormed()
 }
 
 /** The same as `cut` for names, which end with a whole word where there is one. */
