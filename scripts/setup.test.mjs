@@ -80,7 +80,8 @@ function checkout() {
       } while (line.value !== 'started')
       return {
         name: () => readFileSync(`/proc/${started.pid}/comm`, 'utf8').trim(),
-        closeTerminal: () => process.kill(-started.pid, 'SIGHUP'),
+        signal: (name) => process.kill(-started.pid, name),
+        status: async () => (await ended)[0],
         async useAll() {
           started.stdin.write('\n')
           const { value } = await lines.next()
@@ -172,12 +173,33 @@ test.skipIf(process.platform === 'win32')('starts at the same time set up one af
   ])
 })
 
-test.skipIf(process.platform === 'win32')('the application outlives the terminal in which it was started', async () => {
+/** A systemd in whose unit "terminal" the kernel ends so many programs after the start. The application is in `unit`. */
+const unitsOf = (unit, kills) => `
+import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+const { readFileSync } = fs
+let looks = 0
+fs.readFileSync = (file, ...rest) => {
+  if (file === '/proc/' + process.pid + '/cgroup') return '0::/terminal\\n'
+  if (/^.proc.[0-9]+.cgroup$/.test(file)) return '0::/${unit}\\n'
+  if (file !== '/sys/fs/cgroup/terminal/memory.events') return readFileSync(file, ...rest)
+  return 'oom 2\\noom_kill ' + (2 + (looks++ && ${kills})) + '\\noom_group_kill 0\\n'
+}
+syncBuiltinESMExports()`
+
+test.skipIf(process.platform === 'win32').each([
+  ['its terminal is closed', 'SIGHUP', 'own', 0, true],
+  ['somebody ends `npm start`', 'SIGTERM', 'own', 0, false],
+  ['systemd ends the terminal because the memory has run out', 'SIGTERM', 'own', 1, true],
+  ['a container is stopped in which the memory had run out', 'SIGTERM', 'terminal', 1, false],
+])('%s: by %s to the starter, does the application go on?', async (_when, name, unit, kills, goesOn) => {
   const { update, start } = checkout()
   update('one', '1')
-  const { closeTerminal, useAll } = await start()
-  closeTerminal()
-  expect(await useAll()).toBe('one 1')
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(unitsOf(unit, kills))}`
+  const { signal, status, useAll: answer } = await start({ NODE_OPTIONS })
+  signal(name)
+  if (goesOn) expect(await answer()).toBe('one 1')
+  expect(await status()).toBe(goesOn ? 0 : 1)
 })
 
 test.skipIf(process.platform !== 'linux')('who ends all programs called "node" spares the application', async () => {

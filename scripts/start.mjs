@@ -1,5 +1,6 @@
 // `npm start`: sets up what is missing, then runs the application in the foreground.
 import { spawn } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { copyToRun, ensureBrowser, ensureBuild, ensureModules, root } from './setup.mjs'
 
@@ -26,6 +27,20 @@ if (process.getuid?.() === 0 && user !== 'root') {
   )
 }
 
+const read = (file) => {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return '' // only Linux has these files
+  }
+}
+const unitOf = (pid) => read(`/proc/${pid}/cgroup`)
+const unit = unitOf(process.pid)
+const memoryKills = () => /^oom_kill .+/m.exec(read(`/sys/fs/cgroup${/^0::(.+)/m.exec(unit)?.[1]}/memory.events`))?.[0]
+const killsAtStart = memoryKills()
+/** systemd ends what is left of a unit in which the memory has run out. The application has left it, and goes on. */
+const endsForMemory = () => memoryKills() !== killsAtStart && unitOf(application.pid) !== unit
+
 const isWindows = process.platform === 'win32'
 const application = spawn(process.execPath, [join(copy, 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
@@ -35,6 +50,7 @@ const application = spawn(process.execPath, [join(copy, 'main.js'), ...process.a
 process.on('SIGHUP', () => {})
 for (const signal of ['SIGINT', 'SIGTERM']) {
   process.on(signal, () => {
+    if (signal === 'SIGTERM' && endsForMemory()) return
     // On Windows this would end it by force. There it hears of Ctrl+C and of the closed console by itself.
     if (!isWindows) application.kill(signal)
   })

@@ -1,7 +1,8 @@
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { runMain } from '#main/app/start'
-import { takeOwnName } from '#shared/platform'
+import { leaveProgramUnit, takeOwnName } from '#shared/platform'
 
 takeOwnName()
-void runMain(dirname(fileURLToPath(import.meta.url)))
+// Done while the rest is loaded, so that the browser of the windows already starts outside.
+void leaveProgramUnit()
+void import('#main/app/start').then(({ runMain }) => runMain(dirname(fileURLToPath(import.meta.url))))
