@@ -77,7 +77,7 @@ export class ChatManager {
       if (!chat) return false
       // The user may be looking at the site that it serves, or rely on what it has promised to do later. A server that the agent
       // of a task has left would only take the place of others, unlike its training.
-      return isUsers(chat) || Boolean((await platform.computingIn?.(chat.cwd).catch(() => []))?.length)
+      return isUsers(chat) || Boolean(await this.live.leftComputing(chatId))
     }
     this.live = new LiveChats(deps.settings, onSleep, (chatId) => deps.programEnded?.(chatId), keepsWork)
     this.events = new EventPath(deps, this.records, this.live)
@@ -142,11 +142,16 @@ export class ChatManager {
     return clears || (await this.live.isBehind(chatId)) ? this.leftWork(chatId) : undefined
   }
 
-  /** The user's chats with whose programs more would end than a turn, such as a site that the agent has started. */
-  async leavingWork(): Promise<ChatMeta[]> {
-    const live = this.list().filter((chat) => this.isLive(chat.id) && isUsers(chat))
-    const leaves = await Promise.all(live.map(({ id }) => this.leavesWork(id)))
-    return live.filter(({ id }, at) => leaves[at] || this.goesOn(id))
+  /**
+   * The chats with whose programs more would end than a turn: in the user's own that may be a site, in reports of routines only
+   * what can't be made good, such as a training.
+   */
+  async leavingWork(lookMs = LOOK_AT_ALL_MS): Promise<ChatMeta[]> {
+    const live = this.list().filter((chat) => this.isLive(chat.id) && !isTaskWorktree(chat.cwd, chat.gitBranch))
+    const leaves = await Promise.all(
+      live.map((chat) => (isUsers(chat) ? this.leavesWork(chat.id) : this.computingOf(chat.id, lookMs))),
+    )
+    return live.filter((chat, at) => leaves[at] || (isUsers(chat) && this.goesOn(chat.id)))
   }
 
   async create(input: NewChat): Promise<ChatMeta> {
@@ -363,7 +368,7 @@ export class ChatManager {
     this.events.close()
     // A turn without a place yet would get one, and start a program that nobody ends.
     for (const { stopping } of this.sending.values()) stopping.abort()
-    for (const { id } of await this.leavingWork()) {
+    for (const { id } of await this.leavingWork(LOOK_MS)) {
       const chat = this.get(id)
       // A turn that is cut off tells so itself. A chat also waits for the user when a helper asks after the turn.
       if (!chat || (isAtWork(chat.status) && (this.isBusy(id) || this.isOnItsOwn(id)))) continue
@@ -392,8 +397,8 @@ export class ChatManager {
     return { ok: true, turnId }
   }
 
-  private computingOf(chatId: string): Promise<RunningProcess | undefined> {
-    return withDeadline(this.live.leftComputing(chatId), LOOK_AT_ALL_MS, () => undefined).catch(() => undefined)
+  private computingOf(chatId: string, lookMs = LOOK_AT_ALL_MS): Promise<RunningProcess | undefined> {
+    return withDeadline(this.live.leftComputing(chatId), lookMs, () => undefined).catch(() => undefined)
   }
 
   private isBusy(chatId: string): boolean {

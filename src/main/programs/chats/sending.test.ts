@@ -332,11 +332,13 @@ type Say = ReturnType<typeof createTestManager>['say']
 type Manager = ReturnType<typeof createTestManager>['manager']
 const leaveServer = (engine: FakeEngine) => void Object.assign(engine, { backgroundWork: async () => ['vite'] })
 
-/** Has something compute wherever one looks. Answers what ends it. */
+/** Has something compute in a project that is none of the chats' folders. Answers what ends it. */
 function startTraining(): () => void {
   const system = platform as Required<typeof platform>
   const training = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'python3' }
-  const computingIn = vi.spyOn(system, 'computingIn').mockResolvedValue([{ ...training, computedMs: 1 }])
+  const computingIn = vi
+    .spyOn(system, 'computingIn')
+    .mockImplementation(async (folder) => (folder === '/' ? [{ ...training, computedMs: 1 }] : []))
   const hasEnvironment = vi.spyOn(system, 'hasEnvironment').mockResolvedValue(true)
   onTestFinished(() => {
     computingIn.mockRestore()
@@ -364,14 +366,16 @@ test.each([
   ['routine', { routineRunId: 'run' }, 'routine'],
 ] as const)(
   'what the agent of a %s has left running ends with its rest, unless that computes',
-  async (_, chat, source) => {
+  async (name, chat, source) => {
     const endTraining = startTraining()
-    const { thread, say } = createTestManager()
+    const { manager, thread, say } = createTestManager()
     const engine = await say(await thread(chat), 'привет', source)
     engine.end()
     leaveServer(engine)
     await vi.advanceTimersByTimeAsync(20 * MINUTE)
     expect(engine.alive).toBe(true)
+    // Who quits hears of it. Tasks are told apart.
+    expect(await manager.leavingWork()).toHaveLength(name === 'task' ? 0 : 1)
     endTraining()
     await vi.advanceTimersByTimeAsync(2 * MINUTE)
     expect(engine.alive).toBe(false)
