@@ -20,7 +20,7 @@ import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig, Instructions } from './engine.ts'
 import { isAwaited } from './meta.ts'
-import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
+import { buildSystemPrompt, fitMemory, namesLeftOut } from './system-prompt.ts'
 import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
 
 const DEFAULT_MEMORY_TOKENS = 4000
@@ -44,7 +44,7 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   const memory = context && fitMemory(context.memory, memoryTokens)
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
-  const notesLeftOut = context?.memory.filter(({ text }, at) => memory?.[at]?.text !== text).map(({ name }) => name)
+  const notesLeftOut = context && memory && namesLeftOut(context.memory, memory)
   const keepsServices = Boolean(routineRunId && !platform.isWindows)
   const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), keepsServices, cwd, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')

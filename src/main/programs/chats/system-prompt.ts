@@ -32,6 +32,13 @@ export function fitMemory(notes: readonly MemoryNote[], budgetTokens: number): M
   return fitted
 }
 
+/** The names of the notes that found no room in `fitted`, or not all of them. */
+export function namesLeftOut(notes: readonly MemoryNote[], fitted: readonly MemoryNote[]): string {
+  const names = notes.filter(({ text }, at) => fitted[at]?.text !== text).map(({ name }) => name)
+  // The newest come first, and what the user has said once and for all is among the oldest.
+  return cut(names.toReversed().join(', '), LEFT_OUT_NAMES)
+}
+
 const COPIES =
   'Агенты из терминалов работают в своих копиях проекта: просят посмотреть или продолжить их работу, а здесь её нет — найди её через git worktree list.'
 
@@ -113,19 +120,17 @@ interface SystemPromptInput extends Partial<AgentContext> {
   /** The date; empty for none. */
   today?: string
   workspaceName?: string
-  /** The names of the agent's notes that found no room in `memory`, or not all of it. The newest first. */
-  notesLeftOut?: string[]
+  /** See `namesLeftOut`. */
+  notesLeftOut?: string
 }
 
 export function buildSystemPrompt(input: SystemPromptInput): string {
-  const { kind, cwd, workspaceName, agent, memory = [], notesLeftOut = [], skills = [] } = input
+  const { kind, cwd, workspaceName, agent, memory = [], notesLeftOut, skills = [] } = input
   const { today = new Date().toLocaleDateString('sv') } = input
   const notes = memory.map(noteText)
-  if (agent && notesLeftOut.length > 0) {
-    // What the user has said once and for all is among the oldest.
-    const names = cut(notesLeftOut.toReversed().join(', '), LEFT_OUT_NAMES)
+  if (agent && notesLeftOut) {
     notes.push(
-      `Заметки, которые не поместились сюда целиком: ${names}. Они в ${agent.home}/memory: прочитай те, что могут касаться дела, прежде чем действовать или решить, что чего-то не знаешь.`,
+      `Заметки, которые не поместились сюда целиком: ${notesLeftOut}. Они в ${agent.home}/memory: прочитай те, что могут касаться дела, прежде чем действовать или решить, что чего-то не знаешь.`,
     )
   }
   const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)

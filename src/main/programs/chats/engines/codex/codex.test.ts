@@ -118,23 +118,25 @@ test('a thread that goes on is told once what has changed in its instructions, a
   const starts: [lasting: string, notes: Record<string, string>][] = [
     ['Будь краток', { вкус: 'чай', дом: 'синий', кот: 'Мурка' }],
     ['Будь краток', { вкус: 'чай', дом: 'синий', кот: 'Мурка' }],
-    ['Будь краток', { вкус: 'кофе', кот: 'Мурка', сказка: 'Жили-были. '.repeat(100) }],
+    ['Будь краток', { вкус: 'кофе', кот: 'Мурка', сказка: 'Жили-были. '.repeat(100), быль: 'Нет' }],
     ['Пиши стихами', { вкус: 'кофе', кот: 'Мурка' }],
     ['Пиши стихами', { вкус: 'кофе', кот: 'Мурка' }],
   ]
   for (const [day, [lasting, notes]] of starts.entries()) {
     writeFileSync(standIns.path('prompt.md'), `День ${day}. ${lasting}`)
     const memory = Object.entries(notes).map(([name, text]) => ({ name, text }))
-    const chat = standIns.open('codex', { sessionId, instructions: { lasting, memory, memoryTokens: 100 } })
+    const chat = standIns.open('codex', { sessionId, instructions: { lasting, memory, memoryTokens: 300 } })
     await chat.turn('привет')
     sessionId = chat.engine.sessionId
-    told.push(paramsOf('thread/inject_items').map(({ items }) => items[0].content[0].text))
+    const texts = paramsOf('thread/inject_items').map(({ items }) => items[0].content[0].text)
+    told.push(texts.map((text) => text.replace(/(Жили-были\. )+.*\n…/, 'Жили-были…')))
     await chat.close()
   }
   const news = [
     'Заметки в твоей памяти изменились. Теперь в них:',
     '## вкус\nкофе',
-    'Изменились и эти, но им здесь не хватило места: сказка.',
+    '## сказка\nЖили-были…',
+    'Изменились и эти, но не поместились сюда целиком: быль, сказка.',
     'Этих заметок в твоей памяти больше нет: дом.',
   ]
   expect(told).toEqual([[], [], [news.join('\n\n')], [expect.stringContaining('\n\nДень 3. Пиши стихами')], []])

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { messageOf } from '#shared/base'
 import { PRIVATE_FILE, readJsonSync, sha256, writeJsonAtomic } from '#shared/platform'
 import type { ChatEngineConfig, Instructions } from '../../engine.ts'
-import { fitMemory, noteText } from '../../system-prompt.ts'
+import { fitMemory, namesLeftOut, noteText } from '../../system-prompt.ts'
 import type { Connection } from './connection.ts'
 
 const INSTEAD = 'Инструкции этого чата обновились. Вместо прежних действуют эти:'
@@ -19,11 +19,11 @@ interface Heard {
 function memoryNews(heard: Heard['notes'], { memory, memoryTokens }: Instructions): string {
   const changed = memory.filter(({ name, text }) => heard[name] !== sha256(text))
   const told = fitMemory(changed, memoryTokens)
-  const untold = changed.slice(told.length).map(({ name }) => name)
+  const leftOut = namesLeftOut(changed, told)
   const gone = Object.keys(heard).filter((name) => !memory.some((note) => note.name === name))
   return [
     ...(told.length > 0 ? [CHANGED_NOTES, ...told.map(noteText)] : []),
-    ...(untold.length > 0 ? [`Изменились и эти, но им здесь не хватило места: ${untold.join(', ')}.`] : []),
+    ...(leftOut ? [`Изменились и эти, но не поместились сюда целиком: ${leftOut}.`] : []),
     ...(gone.length > 0 ? [`Этих заметок в твоей памяти больше нет: ${gone.join(', ')}.`] : []),
   ].join('\n\n')
 }
