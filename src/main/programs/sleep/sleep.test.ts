@@ -315,14 +315,14 @@ describe.runIf(process.platform === 'linux')('what an agent has sent away', () =
     expect(await told()).toBe('python3')
   })
 
-  test("the user's own job from before he has started an agent in his terminal is told", async () => {
+  test("the user's own job from before he has started an agent in his terminal is told, also during a turn", async () => {
     start(`set -m; env ${marksOf(PANE).join(' ')} bash -c 'set -m; sleep 100 & echo job; read answer';`)
     await shows('job')
     const look = vi.spyOn(platform, 'processTable')
     onTestFinished(() => look.mockRestore())
     report({ paneId: PANE, status: 'working' })
     await look.mock.results[0]?.value
-    expect(await sleeping.requests['pty:job'](PANE)).toBe('sleep')
+    for (status of ['idle', 'working'] as const) expect(await sleeping.requests['pty:job'](PANE)).toBe('sleep')
   })
 
   test('its own server is no job', async () => {

@@ -101,31 +101,35 @@ export function createSleep(deps: SleepDeps) {
     return before.get(paneId) ?? (isUnused ? () => true : undefined)
   }
 
-  /** The names of what would end with the pane, though the agent or the user has sent it into the background. */
-  async function jobsOf(paneId: string): Promise<string[]> {
+  /**
+   * The names of what would end with the pane, though the agent or the user has sent it into the background. `inTurn`: without what
+   * may belong to the agent's turn.
+   */
+  async function jobsOf(paneId: string, inTurn = false): Promise<string[]> {
     const jobs = (await platform.backgroundJobs?.(marksOf(paneId))) ?? []
     // In a terminal the user may have begun one before he started an agent there. It has that terminal, unlike tool servers.
     const isUsers = ({ terminal }: RunningProcess) => terminal !== '' && isShellPane(paneId)
-    return jobs.filter((job) => isUsers(job) || !toolServers(paneId)?.(job.pid)).map(({ name }) => name)
+    const wasThere = toolServers(paneId)
+    return jobs.filter((job) => (wasThere?.(job.pid) ? isUsers(job) : !inTurn)).map(({ name }) => name)
   }
 
-  async function jobIn(paneId: string): Promise<string> {
-    const names = await jobsOf(paneId)
+  async function jobIn(paneId: string, inTurn?: boolean): Promise<string> {
+    const names = await jobsOf(paneId, inTurn)
     // A shell only waits for what it runs.
     return names.find((name) => !isShell(name)) ?? names[0] ?? ''
   }
 
   /**
    * What would end with the pane besides its agent: the user's own program, or a job. The session of tmux goes on, and a page
-   * of the manual is no work. Nor do the commands of an agent's turn count, which are part of it: only what an earlier turn has
-   * left, or what computes, such as a training. '' when nothing would end, undefined when that can't be told.
+   * of the manual is no work. Nor do the commands of an agent's turn count, which are part of it: only what the user or an
+   * earlier turn has left, or what computes, such as a training. '' when nothing would end, undefined when that can't be told.
    */
   async function programIn(paneId: string): Promise<string | undefined> {
     // The pane may end during the look.
     const goesOn = goingOn.has(paneId)
     if (harness.statusOf(paneId) === 'working') {
       const computing = await computingInPane(paneId)
-      if (computing || !goesOn) return computing
+      if (computing || !goesOn) return computing || jobIn(paneId, true)
     }
     const program = await harness.userProgram(paneId)
     if (program && !isMultiplexer(program) && !isViewer(program)) return program
