@@ -12,6 +12,6 @@ test.skipIf(platform.isWindows)('a server is told from a program that waits for 
     server.close()
   })
   await Promise.all([once(server, 'listening'), once(other, 'spawn')])
-  expect(await platform.listens?.([other.pid!, process.pid])).toBe(true)
-  expect(await platform.listens?.([other.pid!])).toBe(false)
+  expect(await platform.listening?.([other.pid!, process.pid])).toEqual([process.pid])
+  expect(await platform.listening?.([other.pid!])).toEqual([])
 })

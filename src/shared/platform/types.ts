@@ -152,8 +152,8 @@ export interface Platform {
    * Absent on Windows.
    */
   computingIn?(folder: string, withNew?: boolean): Promise<ComputingProcess[]>
-  /** Whether one of these processes waits for others to connect to it, as a server does. Absent on Windows. */
-  listens?(pids: readonly number[]): Promise<boolean>
+  /** Those of these processes that wait for others to connect to them, as servers do. Absent on Windows. */
+  listening?(pids: readonly number[]): Promise<number[]>
   processCommandLine(pid: number): Promise<string>
   /** Where the process works now; '' for one of another user. Absent on Windows. */
   workingFolder?(pid: number): Promise<string>

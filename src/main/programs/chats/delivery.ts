@@ -28,7 +28,7 @@ const withoutTrust = (own: readonly string[]) =>
 
 const newWaits = (job: string) =>
   `Новые настройки подействуют, когда закончится ${job}: вместе с программой агента прервалась бы и эта работа. ` +
-  'Если она не нужна, попросите агента её остановить.'
+  'Чтобы не ждать, попросите агента её остановить.'
 
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100

@@ -123,8 +123,8 @@ export interface ChatEngine {
   /** Ends the program with all that it started, also one that is still starting. */
   kill(reason: KillReason): void
   /**
-   * The names of what the agent has started and runs on between the turns, helpers first and then commands, such as the project's
-   * server. It would end with the program.
+   * The names of what the agent has started and runs on between the turns: helpers, and commands such as the project's server. It
+   * would end with the program.
    */
   backgroundWork?(): Promise<string[]>
   /**

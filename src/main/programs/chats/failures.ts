@@ -22,7 +22,7 @@ export const UNNAMED_WORK = 'работа в фоне'
 
 /** Of a message that would end what the agent has left at work, such as a training. */
 export const stillWorks = (job: string) =>
-  `Сообщение не отправлено: ${job} ещё работает. Отправьте его, когда работа закончится.`
+  `Сообщение не отправлено: ещё работает ${job}. Отправьте его, когда работа закончится.`
 
 export const colleagueWaits = (job: string) =>
   `Другой агент прислал сюда сообщение, и оно ждёт, пока работает ${job}: настройки изменились, программу агента нужно ` +

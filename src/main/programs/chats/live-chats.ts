@@ -1,5 +1,5 @@
 import { plural, settledWithin } from '#shared/base'
-import { markedComputing, platform, type RunningProcess } from '#shared/platform'
+import { isShell, markedComputing, platform, type RunningProcess } from '#shared/platform'
 import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
 import type { ChatEngine, EngineTurn, KillReason } from './engine.ts'
@@ -11,6 +11,17 @@ const MINUTE_MS = 60_000
 const FORCED_EXIT_MS = 300
 /** A command's start tells which one it is. */
 const JOB_NAME_LENGTH = 60
+
+/** Commands that only follow files, logs or containers, and may do so for ever. A new start of them loses nothing. */
+const WATCHER = new RegExp(
+  [
+    String.raw`\s(?:--watch(?:=true|-all|All)?|watch)(?:\s|$)`,
+    String.raw`\btsc\s(?:.*\s)?-w(?:\s|$)`,
+    String.raw`\bnodemon\b`,
+    String.raw`^(?:\S*/)?tail\s(?:.*\s)?(?:-\w*[fF]|--follow)\b`,
+    String.raw`^(?:\S*/)?docker(?:-compose)?\s(?:.*\s)?(?:up|logs\s(?:.*\s)?(?:-f|--follow))(?:\s|$)`,
+  ].join('|'),
+)
 
 /** In the environment of the chat's program, and so of all that its agent starts. */
 export const markOf = (chatId: string) => `YELTO_CHAT_ID=${chatId}`
@@ -48,10 +59,21 @@ const holdsPlace = (place: LiveChat) => isInUse(place) && !place.engine?.pending
 const leavesWork = async (engine?: ChatEngine) =>
   engine?.goesOnLater || Boolean((await engine?.backgroundWork?.())?.length)
 
-/** Something that the chat's agent has started is a server, which it can start again. So it seems where nobody can tell. */
-async function hasServer(chatId: string): Promise<boolean> {
+/**
+ * How many commands of the chat's agent are servers or watchers, which it can start again. Each has a process group of its own.
+ * Where nobody can tell, all are.
+ */
+async function countServers(chatId: string): Promise<number> {
   const programs = (await platform.markedPrograms?.([markOf(chatId)]).catch(() => [])) ?? []
-  return programs.length === 0 || (await platform.listens?.(programs.map(({ pid }) => pid))) !== false
+  const listening = await platform.listening?.(programs.map(({ pid }) => pid))
+  if (programs.length === 0 || !listening) return Number.POSITIVE_INFINITY
+  const watches = async ({ pid, name }: RunningProcess) =>
+    !isShell(name) && WATCHER.test(await platform.processCommandLine(pid))
+  const areWatchers = await Promise.all(programs.map(watches))
+  const servers = programs.filter(({ pid }, at) => listening.includes(pid) || areWatchers[at])
+  // The agent's own program has its servers of tools in its group, and some of them listen too.
+  const agent = programs.find(({ ppid }) => ppid === process.pid)
+  return new Set(servers.map(({ group }) => group).filter((group) => group !== agent?.group)).size
 }
 
 /** The programs of all chats: not more than the user allows, and none that has long been idle. */
@@ -147,17 +169,16 @@ export class LiveChats {
   }
 
   /**
-   * The name of what would end with the program and can't be made good by a new start, as that of a server can: a training, a
-   * helper, or a command that waits for others, such as a download.
+   * The names of what would end with the program, when some of it can't be made good by a new start, as that of a server can: a
+   * training, a helper, or a command that waits for others, such as a download.
    */
   async leftWork(chatId: string): Promise<string | undefined> {
     const engine = this.engineOf(chatId)
     const computing = await this.leftComputing(chatId)
     if (computing || !engine?.alive) return computing?.name
-    const [job] = (await engine.backgroundWork?.()) ?? []
-    return job && (engine.awaitsHelpers || !(await hasServer(chatId)))
-      ? `«${shortText(job, JOB_NAME_LENGTH)}»`
-      : undefined
+    const jobs = (await engine.backgroundWork?.()) ?? []
+    if (jobs.length === 0 || (!engine.awaitsHelpers && jobs.length <= (await countServers(chatId)))) return undefined
+    return jobs.map((job) => `«${shortText(job, JOB_NAME_LENGTH)}»`).join(', ')
   }
 
   /** The first of that which computes. */

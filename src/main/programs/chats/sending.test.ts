@@ -470,17 +470,31 @@ test.each<[string, (manager: Manager, engine: FakeEngine) => unknown]>([
   expect(second.alive).toBe(false)
 })
 
+const SERVER = 'node server.js'
+const DOWNLOAD = 'python3 collect.py'
+/** It has a window of its own on a port. */
+const TOOLS = 'node tools.js'
+
 test.each([
-  ['a download', {}, false, true],
-  ['a helper beside a server', { awaitsHelpers: true }, true, true],
-  ['a server', {}, true, false],
+  ['a download', [DOWNLOAD], {}, true],
+  ['a download beside a server', [SERVER, DOWNLOAD], {}, true],
+  ['a download beside a watcher', ['node_modules/.bin/tsc --watch', DOWNLOAD], {}, true],
+  ['a helper beside a server', [SERVER], { awaitsHelpers: true }, true],
+  ['a server', [SERVER], {}, false],
+  ['a watcher', ['node_modules/.bin/tsc --watch'], {}, false],
+  ['a log on the screen', ['tail -n 20 -f app.log'], {}, false],
+  ['containers', ['docker compose -f dev.yml up --build'], {}, false],
 ])('an agent that has left %s gets a new server of tools only when nothing is lost by it', async (...row) => {
-  const [, state, listens, stays] = row
+  const [, commands, state, stays] = row
   const system = platform as Required<typeof platform>
-  const program = { pid: 7, ppid: 1, group: 7, terminal: '', foreground: -1, stopped: false, name: 'node' }
+  const others = { terminal: '', foreground: -1, stopped: false, name: 'node' }
+  const lines = new Map([[10, TOOLS], ...commands.map((command, at) => [at + 20, command] as const)])
+  const programs = [...lines.keys()].map((pid) => ({ ...others, pid, ppid: pid === 10 ? process.pid : 10, group: pid }))
+  const isServer = (pid: number) => [SERVER, TOOLS].includes(lines.get(pid) ?? '')
   const looks = [
-    vi.spyOn(system, 'markedPrograms').mockResolvedValue([program]),
-    vi.spyOn(system, 'listens').mockResolvedValue(listens),
+    vi.spyOn(system, 'markedPrograms').mockResolvedValue(programs),
+    vi.spyOn(system, 'listening').mockImplementation(async (pids) => pids.filter(isServer)),
+    vi.spyOn(system, 'processCommandLine').mockImplementation(async (pid) => lines.get(pid) ?? ''),
   ]
   onTestFinished(() => {
     for (const look of looks) look.mockRestore()
@@ -488,8 +502,9 @@ test.each([
   const { manager, thread, say } = createTestManager()
   const engine = await say(await thread())
   engine.end()
-  Object.assign(engine, { ...state, backgroundWork: async () => ['Собрать карточки'] })
-  expect(await manager.leftWork(engine.chatId)).toBe(stays ? '«Собрать карточки»' : undefined)
+  Object.assign(engine, { ...state, backgroundWork: async () => commands })
+  const named = commands.map((command) => `«${command}»`).join(', ')
+  expect(await manager.leftWork(engine.chatId)).toBe(stays ? named : undefined)
   manager.outdatePrograms(undefined, true)
   expect((await say(engine.chatId)) === engine).toBe(stays)
 })
@@ -510,7 +525,7 @@ test('what others than the user send ends no training, since nobody may be there
     ['готово', 'agent'],
     ['/clear', 'yelt'],
   ] as const) {
-    const refusal = { ok: false, error: expect.stringContaining('python3 ещё работает') }
+    const refusal = { ok: false, error: expect.stringContaining('ещё работает python3') }
     expect(await manager.send({ chatId, text }, source)).toEqual(refusal)
     expect(engine.alive).toBe(true)
     answered()

@@ -215,7 +215,7 @@ export function createChatService(deps: ChatServiceDeps) {
   /** Before a step of his that ends the chat's program. */
   async function requireConsent(chatId: string, refusal: string) {
     const job = await manager.leftWork(chatId)
-    if (job && !(await mayEnd(chatId, job, forStep))) throw new Error(`${refusal}: ${job} ещё работает`)
+    if (job && !(await mayEnd(chatId, job, forStep))) throw new Error(`${refusal}: ещё работает ${job}`)
   }
 
   /** By chat: its messages wait until the user has answered what has to be asked before, and go on in their order. */

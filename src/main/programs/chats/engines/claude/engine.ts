@@ -417,10 +417,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     setOptions,
     stop,
     kill,
-    async backgroundWork() {
-      const [helpers, commands] = [run.jobs.filter(isHelper), run.jobs.filter((job) => !isHelper(job))]
-      return [...helpers, ...commands].map(({ description }) => textOnly(description) ?? UNNAMED_WORK)
-    },
+    backgroundWork: async () => run.jobs.map(({ description }) => textOnly(description) ?? UNNAMED_WORK),
     endsWorkNext: () => run.lacksOptions && leavesWork(),
     waitForExit: () => exitOf(claude, 'Claude'),
   })
