@@ -431,6 +431,8 @@ export class ChatManager {
     if (!engine || question || this.holdUp.has(engine)) return
     this.holdUp.add(engine)
     this.events.emitLocal(chatId, { type: 'status', status, detail: colleagueWaits(job) })
+    // A bot may work for ever, and so may the message wait if nobody sees that.
+    this.records.put(metaWith(this.records.require(chatId), { unread: true }))
   }
 
   private async forget(chatId: string, waitsForProgram: boolean) {

@@ -517,6 +517,7 @@ test('what others than the user send ends no training, since nobody may be there
   leaveServer(engine)
   const endTraining = startTraining()
   manager.outdatePrograms()
+  await manager.update(chatId, { unread: false })
   // The user has written himself, and has not answered yet when the first of them comes.
   const answered = manager.waitForUser(chatId, 'Прервать python3?')
   for (const [text, source] of [
@@ -534,6 +535,7 @@ test('what others than the user send ends no training, since nobody may be there
   expect(reduceChatEvents(chatId, events).status).toBe('idle')
   const told = events.filter((event) => event.type === 'status' && event.detail)
   expect(told).toMatchObject([{ detail: expect.stringMatching(/Другой агент.*python3/) }])
+  expect(manager.get(chatId)?.unread).toBe(true)
   endTraining()
   expect(await manager.send({ chatId, text: 'готово' }, 'agent')).toMatchObject({ ok: true })
 })
