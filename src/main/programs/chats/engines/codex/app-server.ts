@@ -368,7 +368,9 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     stop,
     kill,
     async backgroundWork() {
-      const commands = server?.open() ? await backgroundCommands(server, config.sessionId) : []
+      const listed = server?.open() ? await backgroundCommands(server, config.sessionId) : []
+      // Codex also lists the one for which its present turn waits.
+      const commands = listed.filter(({ itemId }) => turn?.reader.argOf(itemId) === undefined)
       return [
         ...(hasHelpers() ? ['помощник'] : []),
         ...commands.map(({ command }) => textOnly(command) ?? UNNAMED_WORK),

@@ -324,6 +324,7 @@ test("a stop ends the commands of its turn that work on in the background, and n
   await chat.turn(begin('earlier'))
   expect(await chat.engine.backgroundWork?.()).toHaveLength(2)
   await chat.card(`${begin('now')}; спроси ls`)
+  expect(await chat.engine.backgroundWork?.()).toHaveLength(1)
   await chat.engine.stop()
   expect(paramsOf('thread/backgroundTerminals/terminate')).toMatchObject([{ processId: 'of now' }])
 })
