@@ -492,8 +492,20 @@ test('packages that are just being installed are waited for', async () => {
 })
 
 test('an agent who starts or ends its own server in a copy does not meet that of the user', async () => {
-  const { main, app } = await openProject({ '.gitignore': '.devenv\n.pg\n*.pid\n' })
+  const { main, app } = await openProject({
+    '.gitignore': '.devenv\n.pg\n*.pid\n.astro/\n.trigger\n',
+    artisan: '',
+    'storage/logs/.gitignore': '*\n!.gitignore\n',
+  })
+  const ofTools = {
+    'web/.astro/dev.json': '{"pid":4714,"port":4321}',
+    '.trigger/dev.lock': '4715',
+    '.convex/.gitignore': '/*\n',
+    '.convex/local/default/config.json': '{"ports":{"cloud":3210}}',
+    'storage/logs/octane-server-state.json': '{"masterProcessId":4716}',
+  }
   main.write({
+    ...ofTools,
     '.devenv/state/postgres/postmaster.pid': '4711',
     '.devenv/state/postgres/base/1/112': '',
     '.devenv/processes.pid': '4710',
@@ -504,7 +516,7 @@ test('an agent who starts or ends its own server in a copy does not meet that of
   const copy = await app.launch('pane-a')
   // An empty folder would pass for a database that is set up.
   expect([readdirSync(copy.path('.devenv')), readdirSync(copy.path('.devenv/state'))]).toEqual([['state'], ['minio']])
-  expect(['.pg', 'web.pid'].filter(copy.has)).toEqual([])
+  expect(['.pg', 'web.pid', ...Object.keys(ofTools)].filter(copy.has)).toEqual([])
 })
 
 test('an agent’s checks are not answered by a daemon that watches the user’s files', async () => {

@@ -18,10 +18,13 @@ import type { Places } from './tree-calls.ts'
 import type { Tree } from './trees.ts'
 
 const MOST_ENTRIES = 5000
-/** Build outputs, caches and folders of tools, such as the environments in which tox and Nox test: every copy makes its own. */
+/**
+ * Build outputs, caches and folders of tools, such as the environments in which tox and Nox test: every copy makes its own. In
+ * theirs Astro and Trigger.dev note the server that runs: an agent could start none beside that of the user, or would end it.
+ */
 const OUTPUTS = new Set(
   (
-    'dist out build release _site .next .nuxt .svelte-kit .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
+    'dist out build release _site .next .nuxt .svelte-kit .astro .trigger .cache coverage tmp temp .turbo .parcel-cache __pycache__ ' +
     '.pytest_cache .mypy_cache .ruff_cache .tox .nox .vite target .gradle .kotlin .cxx .expo .idea .vs logs log cache .dart_tool .gocache .gomodcache cmakefiles'
   ).split(' '),
 )
@@ -53,11 +56,11 @@ const IN_PARTS = /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio|\.direnv|\.
 const LINKED_BY_TOOLS = /(?:^|\/)\.(?:direnv|devenv|pixi)\/[^/]+$/
 /**
  * Git's own, DVC's cache, Claude Code's worktrees and locks, and the copies of a repository inside this one. By what Vagrant and
- * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine, and jj would work on his repository.
- * By the number of a process (see `entriesOf`) it would end his servers.
+ * Test Kitchen note, an agent that begins anew would destroy the user's virtual machine, jj would work on his repository, and
+ * Convex on the data of his server. By the number of a process (see `entriesOf`) it would end his servers.
  */
 const NEVER =
-  /(?:^|\/)(?:\.(?:git|jj|vagrant|kitchen)(?:\/|$)|\.dvc\/cache$|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+(?:-worktrees|\.pid)$)/i
+  /(?:^|\/)(?:\.(?:git|jj|vagrant|kitchen|convex)(?:\/|$)|\.dvc\/cache$|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+(?:-worktrees|\.pid)$)/i
 
 /** `folders`: a path's folders, from the top. One that the copy has already holds tracked files, and is no output. */
 const inOutputFolder = (copy: string, folders: readonly string[]) =>
@@ -88,12 +91,12 @@ function isOfEngine(root: string, path: string): boolean {
 
 /**
  * These frameworks make them anew; with the file that stands beside them. Brought into a copy, they would lead its pages to the
- * scripts of the user or of his Vite, each command of Laravel to his database, whatever it is told, and Nx to his daemon, for
- * which his files stand for those of the copy.
+ * scripts of the user or of his Vite, each command of Laravel to his database, whatever it is told, Octane to his server, and Nx
+ * to his daemon, for which his files stand for those of the copy.
  */
 const OF_FRAMEWORKS: readonly (readonly [made: RegExp, project: string])[] = [
   [
-    /^(.*\/)?(?:public\/hot|bootstrap\/cache\/[^/]+\.php|storage\/(?:framework\/\w+\/.+|debugbar(?:\/.+)?))$/,
+    /^(.*\/)?(?:public\/hot|bootstrap\/cache\/[^/]+\.php|storage\/(?:framework\/\w+\/.+|logs\/octane-server-state\.json|debugbar(?:\/.+)?))$/,
     'artisan',
   ],
   [/^(.*\/)?(?:app\/assets\/builds|public\/(?:assets|(?:vite|packs)[\w-]*))(?:\/.+)?$/, 'bin/rails'],
