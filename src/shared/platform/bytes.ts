@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { closeSync, createReadStream, openSync, readSync } from 'node:fs'
 import { lstat, open } from 'node:fs/promises'
 
 export const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex')
@@ -19,6 +19,16 @@ export async function firstBytesOf(path: string, length: number): Promise<Buffer
     return buffer.subarray(0, bytesRead)
   } finally {
     await file.close()
+  }
+}
+
+export function firstBytesOfSync(path: string, length: number): Buffer {
+  const file = openSync(path, 'r')
+  try {
+    const bytes = Buffer.alloc(length)
+    return bytes.subarray(0, readSync(file, bytes))
+  } finally {
+    closeSync(file)
   }
 }
 

@@ -1,5 +1,5 @@
 export { extensionOf, mimeFromExt } from '#shared/base'
-export { areSameFiles, bytesUpTo, fileDigest, firstBytesOf, sha256 } from './bytes.ts'
+export { areSameFiles, bytesUpTo, fileDigest, firstBytesOf, firstBytesOfSync, sha256 } from './bytes.ts'
 export { type DamagedFile, damagedFile, lockedFile, onDamagedFile } from './damaged-files.ts'
 export { decodeOutput } from './deps.ts'
 export { pickEnv, pidAlive } from './environment.ts'

@@ -2,6 +2,7 @@
 
 import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, posix } from 'node:path'
+import { firstBytesOfSync } from '#shared/platform'
 import { filesOf } from './working-tree.ts'
 
 /** Nothing also where a file has taken the place of a folder. */
@@ -60,8 +61,22 @@ export function isOfCmake(place: string): boolean {
   return isLinked && !entryAt(place)?.isDirectory()
 }
 
+/** How programs for Linux, macOS and Windows begin. */
+const PROGRAM = /^(?:\x7fELF|\xcf\xfa\xed\xfe|MZ\x90)/
+
+/** Go puts a program where it was told to build, which is among the sources. */
+function isOfGo(place: string): boolean {
+  if (!/^[^.]+(?:\.(?:exe|test))?$/.test(basename(place)) || !entryAt(place)?.isFile()) return false
+  try {
+    const isProgram = PROGRAM.test(firstBytesOfSync(place, 4).toString('latin1'))
+    return isProgram && readdirSync(dirname(place)).some((name) => /^go\.mod$|\.go$/.test(name))
+  } catch {
+    return false // not readable, or gone
+  }
+}
+
 /** A folder or file that a build has made. */
-export const isOfBuild = (place: string): boolean => isOfDotnet(place) || isOfCmake(place)
+export const isOfBuild = (place: string): boolean => isOfDotnet(place) || isOfCmake(place) || isOfGo(place)
 
 const withFolders = (files: readonly string[]): Set<string> => {
   const all = new Set<string>()

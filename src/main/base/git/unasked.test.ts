@@ -242,6 +242,21 @@ test('of a project in C++ only the sources are committed, wherever CMake has bui
   expect(left.filter(({ isPrivate }) => !isPrivate)).toEqual([])
 })
 
+test('of a project in Go only the sources are committed, and not the program that an agent has built to try them', async () => {
+  const repo = testRepo({ 'go.mod': 'module example.com/shop/v2\n', 'cmd/api/main.go': '' })
+  const program = Buffer.from('\x7fELF\x02\0')
+  const sources = { 'shop.go': '', deploy: '#!/bin/sh\n', 'logo.bin': program, 'tools/lint': program }
+  const built = {
+    shop: program,
+    'shop.test': Buffer.from('cffaedfe07', 'hex'),
+    'cmd/api/api.exe': Buffer.from('4d5a9000', 'hex'),
+  }
+  repo.write({ ...sources, ...built })
+  const { left } = await commitUnasked(repo.root, 'работа')
+  expect(repo.committed()).toEqual(['cmd/api/main.go', 'go.mod', ...Object.keys(sources)].sort())
+  expect(left.map(({ path, isPrivate }) => isPrivate && path).sort()).toEqual(Object.keys(built).sort())
+})
+
 test('of more than anybody would commit unasked the largest folders stay out', async () => {
   const repo = testRepo({ 'uploads/.keep': '' })
   const photo = Buffer.alloc(2_000_000)

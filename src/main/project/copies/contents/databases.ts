@@ -2,13 +2,14 @@
 import { lstatSync, rmSync, writeFileSync } from 'node:fs'
 import { BESIDE_DATABASE, DATABASE_HEAD } from '#main/base/git'
 import { openDatabase } from '#main/programs/sessions'
-import { type Entry, headOf, unlessGone } from './entries.ts'
+import { firstBytesOfSync } from '#shared/platform'
+import { type Entry, unlessGone } from './entries.ts'
 
 /** So long a program that writes without a pause is waited for. */
 const BUSY_MS = 5000
 
 const isDatabase = (path: string) =>
-  unlessGone(() => headOf(path, DATABASE_HEAD.length))?.toString('latin1') === DATABASE_HEAD
+  unlessGone(() => firstBytesOfSync(path, DATABASE_HEAD.length))?.toString('latin1') === DATABASE_HEAD
 
 /** The databases in which a program has written since these files were listed. */
 export function databasesInUse(entries: readonly Entry[]): string[] {

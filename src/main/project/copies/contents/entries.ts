@@ -1,5 +1,5 @@
 // The files of a folder that is to be copied, while other programs may work in it.
-import { closeSync, lstatSync, openSync, readdirSync, readSync, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, type Stats } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { packageOf } from './packages.ts'
 
@@ -108,15 +108,4 @@ export function installedEntries(root: string, forbidden: (path: string) => void
     if (entries && !isInstalling(root, entries)) return entries
   }
   return entriesOf(root, forbidden)
-}
-
-export function headOf(path: string, length: number): Buffer {
-  const file = openSync(path, 'r')
-  try {
-    const head = Buffer.alloc(length)
-    readSync(file, head)
-    return head
-  } finally {
-    closeSync(file)
-  }
 }

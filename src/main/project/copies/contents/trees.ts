@@ -20,13 +20,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
-import { isInside, moveNewSync } from '#shared/platform'
+import { firstBytesOfSync, isInside, moveNewSync } from '#shared/platform'
 import { partOf } from '#shared/project/git'
 import { copyDatabase, databasesInUse } from './databases.ts'
 import {
   type Entry,
   entriesOf,
-  headOf,
   installedEntries,
   isForbidden,
   isFull,
@@ -103,7 +102,8 @@ const isOfWorkspace = (sub: string, path: string) => isWithin(sub, path) || isWi
 const sizeOf = (entries: readonly Entry[]) =>
   entries.reduce((sum, { stats }) => sum + (stats.isFile() ? stats.size : 0), 0)
 
-const isSharedProgram = ({ path, stats }: Entry) => stats.size >= SAME_FILE_FROM && isBinary(headOf(path, 512))
+const isSharedProgram = ({ path, stats }: Entry) =>
+  stats.size >= SAME_FILE_FROM && isBinary(firstBytesOfSync(path, 512))
 
 /** On some file systems a copied file takes no room until it is changed. */
 function clonesFiles(from: string, beside: string): boolean {
