@@ -10,6 +10,8 @@ test.each<[what: string, rules: string, tracked: string, made: string, found: st
   ['beside the project’s file', '[Ll]ogs/', 'Program.cs', 'Logs/AuditLog.cs', ['Logs']],
   ['in Java', 'target/', 'src/shop/order/Order.java', 'src/shop/target/Target.java', ['src/shop/target']],
   ['beside Python', 'lib/', 'web/package.json web/app/page.tsx', 'web/lib/utils.ts', ['web/lib']],
+  ['of a Django application', 'parts/\ndownloads/', 'manage.py shop/a.py', 'parts/models.py', ['parts']],
+  ['beside a project of Python', 'parts/\ndownloads/', 'pyproject.toml api/a.py', 'downloads/views.py', ['downloads']],
   ['in a library', 'logs', 'src/lib/index.ts', 'src/lib/logs/index.ts', ['src/lib/logs']],
   ['named one by one', '**/[Pp]ackages/*', 'Shop/Order.cs', 'Shop/Packages/Package.cs', ['Shop/Packages/Package.cs']],
   ['that Rust has generated', 'target/', 'app/src/main.rs app/Cargo.toml', 'app/target/debug/build/a/out/a.rs', []],

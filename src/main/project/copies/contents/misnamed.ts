@@ -7,7 +7,7 @@ import { filesOf, rulesFor } from '#main/base/git'
 import { ignoredPaths } from '../working-tree.ts'
 import type { Places } from './tree-calls.ts'
 
-const NAMES = /(?:^|\/)(?:build|coverage|debug|lib|logs?|packages|releases?|target)(?:\/|$)/i
+const NAMES = /(?:^|\/)(?:build|coverage|debug|downloads|lib|logs?|packages|parts|releases?|target)(?:\/|$)/i
 /** Bundles of JavaScript may lie anywhere else than among logs. CodeIgniter writes logs as PHP, with their dates as names. */
 const SOURCE =
   /(?:(?<!\.d)\.[cm]?ts|\.(?:[jt]sx|vue|svelte|cs|cshtml|razor|fs|vb|py|go|rs|java|kt|scala|groovy|swift|mm?|dart|rb|erb|exs?|c|cc|cpp|h|hpp)|(?<!\d)\.php|(?:^|\/)logs?\/[^/]+\.[cm]?js)$/i
@@ -20,7 +20,7 @@ const DEEP = /(?:^|\/)(?:debug|logs?|releases?)\/.*\.(?:tsx?|vue|cs|cshtml|razor
 const PROJECT =
   /^(?:(?:package|composer)\.json|pyproject\.toml|setup\.py|Cargo\.toml|pom\.xml|build\.(?:xml|sbt)|CMakeLists\.txt|Makefile|Podfile|Package\.swift|pubspec\.yaml)$|\.(?:gradle|gradle\.kts|slnx?|vcxproj|pro|xcodeproj)$/i
 /** But none of these. */
-const BESIDE_PROJECT = /(?:^|\/)(?:logs?\/|lib\/[^/]+\.tsx?$)/i
+const BESIDE_PROJECT = /(?:^|\/)(?:(?:downloads|logs?|parts)\/|lib\/[^/]+\.tsx?$)/i
 /** Programs may write any number of logs, and each message to an agent waits for this. */
 const MOST_FILES = 1000
 
