@@ -38,6 +38,7 @@ export {
   showsMoreBefore,
   showsPicture,
   showsShortened,
+  showsWords,
   type TypedState,
   typedPreview,
   wakesPane,

@@ -62,9 +62,10 @@ test.each([
   ['[Pasted ~2\nlines] [Pasted ~1 lines]', 'c\nc long line'],
   ['[Pasted Content 5 chars][Pasted Content 5 chars] #2', 'a\na\nab\nb\nb'],
   ['[Pasted text #4], [Pasted text #1 +9 lines]', 'long line, [Pasted text #1 +9 lines]'],
+  ['[Pasted text #4] and the long new line', 'other text and the long new line'],
   ['[...Truncated text #1 +2 lines...]', '[...Truncated text #1 +2 lines...]'],
 ])('what is shown as %j has its long pastes in their places', (shown, whole) => {
-  expect(withPastes(shown, ['a\na\na', 'b\nb\nb', 'c\nc', 'long line', '/p/1.png'])).toBe(whole)
+  expect(withPastes(shown, ['a\na\na', 'b\nb\nb', 'c\nc', 'other text', 'long line', '/p/1.png'])).toBe(whole)
 })
 
 test.each([

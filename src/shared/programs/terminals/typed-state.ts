@@ -64,9 +64,20 @@ function isMarkOf(mark: string, paste: string): boolean {
   return size ? sizes.includes(size.replace(/\s+/, ' ')) : ends === 0
 }
 
+/** Whether these words stand there; the lines may end elsewhere. */
+export function showsWords(shown: string, text: string): boolean {
+  return shown.replace(PASTE_MARKS, '').replace(/\s/g, '').includes(text.replace(/\s/g, ''))
+}
+
+/** Whether a paste stands there whole, though he may have changed a word of it. */
+function isShownWhole(shown: string, paste: string): boolean {
+  const half = paste.length / 2
+  return showsWords(shown, paste.slice(0, half)) || showsWords(shown, paste.slice(half))
+}
+
 /** The text of the screen with these pastes, oldest first, in the place of their marks. */
 export function withPastes(shown: string, pastes: readonly string[]): string {
-  const left = pastes.filter((paste) => !isPicturePath(paste))
+  const left = pastes.filter((paste) => !isPicturePath(paste) && !isShownWhole(shown, paste))
   // Those that he has taken out again come before the ones that stand there.
   const whole = (shown.match(PASTE_MARKS) ?? []).toReversed().map((mark) => {
     const at = left.findLastIndex((paste) => isMarkOf(mark, paste) || isMarkOf(mark, paste.trim()))

@@ -542,6 +542,39 @@ test.each<[string, (string | Partial<typeof screen>)[], PaneDraft]>([
     { text: 'раз\nдва\nт', shown: '' },
   ],
   [
+    'the rest of a short paste beside a long one that the program shows in short',
+    [LONG_PASTE, '\x1b[200~кот\rпёс\x1b[201~', boxWith('❯ [Pasted text #1 +2 lines]кот', '  пёс'), '\x7f'],
+    { text: 'раз\nдва\nтрикот\nпё', shown: '' },
+  ],
+  [
+    'a long paste once that came twice to be shown whole',
+    [
+      'глянь ',
+      LONG_PASTE,
+      { input: 'draft', rows: [...boxWith('❯ глянь [Pasted text #1 +2 lines] и').rows, '  paste again to expand'] },
+      ' и',
+      LONG_PASTE,
+      boxWith('❯ глянь раз', '  два', '  три и'),
+      '!',
+    ],
+    { text: 'глянь раз\nдва\nтри! и', shown: '' },
+  ],
+  // It adds a blank behind the paste.
+  ...[
+    { keys: 'и\x7f\x7f', text: 'глянь раз\nдва\nтри' },
+    { keys: '\x7f\x7f', text: 'глянь ' },
+  ].map(({ keys, text }): [string, (string | object)[], PaneDraft] => [
+    `a paste in OpenCode after ${keys.length} keys`,
+    [
+      { harness: 'opencode' },
+      'глянь ',
+      LONG_PASTE,
+      { input: 'draft', rows: ['  ┃  глянь [Pasted ~3 lines]', '  ┃'] },
+      ...keys,
+    ],
+    { text, shown: '' },
+  ]),
+  [
     'what he typed before a paste in a prompt that is taller than its box',
     [
       'вот лог',

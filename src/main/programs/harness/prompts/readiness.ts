@@ -83,12 +83,16 @@ const MORE_LINES = /^─+ [↑↓] \d+ more ─+$/
 /** Whether the input box shows a part of what it holds. */
 export const showsPart = (rows: Rows): boolean => rows.some((row) => MORE_LINES.test(row.trim()))
 
+/** Claude Code says so while the last long paste would be shown whole if it came again. */
+const EXPANDS = /paste again to expand/i
+
 /** How the input box shows a long paste or a picture in short; nothing where it shows none. */
 export function shortPastes(harness: string | undefined, rows: Rows): ShortPastes | undefined {
-  const text = screenOf(harness)?.inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).join(' ')
-  if (!showsShortened(text) && !showsPicture(text)) return undefined
-  const { trimsPictures = false, longestLine = 500 } = screenOf(harness) ?? {}
-  return { trimsPictures, longestLine }
+  const { inputText, inputRow, trimsPictures = false, addsBlanks = false } = screenOf(harness) ?? {}
+  const typedIn = (row: string) => inputRow?.exec(row)?.[1] ?? row
+  const shown = inputText?.(rows, rows) ?? filled(rows).slice(-INPUT_ROWS).map(typedIn).join(' ')
+  if (!showsShortened(shown) && !showsPicture(shown)) return undefined
+  return { shown, trimsPictures, addsBlanks, expands: rows.some((row) => EXPANDS.test(row)) }
 }
 
 /**

@@ -1,5 +1,12 @@
 import { words } from '#shared/base'
-import { emptyTyped, feedTyped, isPicturePath, picturePaths, type TypedState } from '#shared/programs/terminals'
+import {
+  emptyTyped,
+  feedTyped,
+  isPicturePath,
+  picturePaths,
+  showsWords,
+  type TypedState,
+} from '#shared/programs/terminals'
 
 /** Shift+Enter, and a line end inside a paste, begin a new line of the same draft. */
 const NEW_LINES = /\x1b\r|\x1b\[200~[\s\S]*?\x1b\[201~/g
@@ -51,16 +58,22 @@ export function isEdited(before: boolean, data: string): boolean {
 export interface BegunLine extends TypedState {
   /** What he has pasted into it, as far as a program may show it in short. */
   pastes?: readonly string[]
+  /** How many of these have the blank in the draft that their program has added. */
+  spaced?: number
   /** A pasted picture came last, and a blank behind its path. */
   endsInPicture?: boolean
 }
 
 /** How a program shows long pastes and pictures in short. Its keys take each for one character. */
 export interface ShortPastes {
+  /** What the input box shows. */
+  shown: string
   /** The blank behind a pasted picture is not there before the next letter. */
   trimsPictures: boolean
-  /** A single line that is longer is shown in short. */
-  longestLine: number
+  /** Behind a paste the program adds a blank. */
+  addsBlanks: boolean
+  /** The last long paste is shown whole when it comes again, and not added. */
+  expands: boolean
 }
 
 const PASTE = /\x1b\[200~([\s\S]*?)\x1b\[201~/g
@@ -82,11 +95,6 @@ const shownInShort = (data: string): string[] =>
       return paths.length === 0 && text.length > SHORT_LINE ? text : paths
     })
 
-const isFoldedBy =
-  ({ longestLine }: ShortPastes) =>
-  (paste: string): boolean =>
-    paste.includes('\n') || paste.length > longestLine || isPicturePath(paste)
-
 /** The first of the characters that stand for pastes. No text uses them. */
 const FOLDED = 0x10f000
 const FOLDS = /[\u{10f000}-\u{10fffd}]/gu
@@ -97,14 +105,29 @@ function changed({ draft, behind = 0, submitted }: TypedState, change: (text: st
   return { draft: change(draft.slice(0, cursor)) + after, behind: after.length, submitted }
 }
 
-/** The line after keys for which each of these pastes is one character. */
-function feedFolded(line: TypedState, keys: string, pastes: readonly string[]): TypedState {
-  // A path may also stand in a longer one.
-  const folds = pastes.toSorted((one, other) => other.length - one.length)
+/** The line after keys for which each paste that is shown in short is one character. */
+function feedFolded(line: BegunLine, keys: string, { shown, addsBlanks }: ShortPastes): TypedState {
+  const { pastes = [], spaced = 0 } = line
+  const folds = pastes
+    .map((paste, at) => ({ paste, blank: addsBlanks && at >= spaced && !isPicturePath(paste) ? ' ' : '' }))
+    .filter(({ paste }) => !showsWords(shown, paste))
+    // A path may also stand in a longer one.
+    .toSorted((one, other) => other.paste.length - one.paste.length)
   const fold = (text: string) =>
-    folds.reduce((rest, paste, at) => rest.replace(paste, () => String.fromCodePoint(FOLDED + at)), text)
-  const unfold = (text: string) => text.replace(FOLDS, (sign) => folds[(sign.codePointAt(0) ?? 0) - FOLDED] ?? sign)
+    folds.reduce(
+      (rest, { paste, blank }, at) => rest.replace(paste, () => String.fromCodePoint(FOLDED + at) + blank),
+      text,
+    )
+  const unfold = (text: string) =>
+    text.replace(FOLDS, (sign) => folds[(sign.codePointAt(0) ?? 0) - FOLDED]?.paste ?? sign)
   return changed(feedTyped(changed(line, fold), keys), unfold)
+}
+
+/** The line after a paste that only has the same one before it shown whole: the cursor then stands behind that. */
+function afterSamePaste(line: BegunLine, pasted: readonly string[], { shown }: ShortPastes): BegunLine | undefined {
+  const last = line.pastes?.findLast((paste) => !isPicturePath(paste) && !showsWords(shown, paste))
+  if (last === undefined || !pasted.includes(last)) return undefined
+  return { ...line, behind: line.draft.length - line.draft.lastIndexOf(last) - last.length }
 }
 
 function endsInPicture(keys: string): boolean {
@@ -121,13 +144,18 @@ export function afterKeys(
   const stopped = data.lastIndexOf(CTRL_C)
   const before: BegunLine = (stopped < 0 && line) || emptyTyped()
   const keys = data.slice(stopped + 1)
-  const { pastes: known = [] } = before
-  const pastes = [...known, ...shownInShort(keys)]
-  const short = known.length > 0 && MOVING.test(keys.replace(NEW_LINES, '')) ? shortPastes() : undefined
+  const { pastes: known = [], spaced } = before
+  const pasted = shownInShort(keys)
+  const pastes = [...known, ...pasted]
+  const isPlain = !MOVING.test(keys.replace(NEW_LINES, '')) && !pasted.some((paste) => known.includes(paste))
+  const short = known.length > 0 && !isPlain ? shortPastes() : undefined
+  const shownWhole = short?.expands && afterSamePaste(before, pasted, short)
+  if (shownWhole) return shownWhole
   const isBlankOut = short?.trimsPictures && before.endsInPicture && keys.search(BACKSPACE) === 0
   const begun = isBlankOut ? feedTyped(before, '\x7f') : before
-  const { draft, behind } = short ? feedFolded(begun, keys, known.filter(isFoldedBy(short))) : feedTyped(before, keys)
-  const rest = { submitted: [], ...(pastes.length > 0 && { pastes, endsInPicture: endsInPicture(keys) }) }
+  const { draft, behind } = short ? feedFolded({ ...before, ...begun }, keys, short) : feedTyped(before, keys)
+  const inShort = { pastes, spaced: short ? known.length : spaced, endsInPicture: endsInPicture(keys) }
+  const rest = { submitted: [], ...(pastes.length > 0 && inShort) }
   if (draft.length > REMEMBERED) return { draft: draft.slice(0, REMEMBERED), ...rest }
   return { draft, behind, ...rest }
 }

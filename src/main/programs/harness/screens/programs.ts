@@ -39,8 +39,8 @@ export interface ProgramScreen {
   inputRow?: RegExp
   /** A pasted picture stands there without the blank behind its path, which comes with the next letter. */
   trimsPictures?: true
-  /** The longest pasted line that stands there whole, where that is known to be a short one. */
-  longestLine?: number
+  /** It adds a blank behind a paste that stands there in short. */
+  addsBlanks?: true
 }
 
 const isIdle = (status: ProgramScreen['status']) => (rows: Rows) => status(rows) === 'idle'
@@ -78,7 +78,7 @@ export const PROGRAM_SCREENS: Readonly<Partial<Record<HarnessId, ProgramScreen>>
     restarted: isIdle(opencodeScreenStatus),
     inputEmpty: opencodeInputEmpty,
     inputRow: /^\s*┃\s+(.+)/,
-    longestLine: 150,
+    addsBlanks: true,
   },
 }
 
