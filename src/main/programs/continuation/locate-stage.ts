@@ -132,7 +132,7 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
     stage,
     isLost: (launch: Launch) => lost.has(launch),
     isRefused,
-    /** A new program is about to answer the refusal; false when that was so before. */
+    /** Claude Code has begun that conversation, or a new one is about to go on with it; false when that was so before. */
     endRefusal: (paneId: string): boolean => begun.delete(paneId),
   }
 }

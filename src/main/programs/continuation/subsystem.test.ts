@@ -69,6 +69,7 @@ function start() {
       await continuation.stages.locate.run(launch)
       return launch.extras.sessionExists
     },
+    hook: () => harness.emit('claudeHook', { paneId: 'p', event: 'SessionStart' }),
     async show(rows: string[], ended = true) {
       hasEnded = ended
       screens.emit('screen', 'p', rows, true)
@@ -90,10 +91,13 @@ const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 test('a conversation that Claude Code keeps in a home of the project goes on, though it is not found', async () => {
   vi.useRealTimers()
-  const { launch, show, relaunch } = start()
+  const { launch, show, hook, relaunch } = start()
   expect(await launch()).toBe(false)
   const refusal = [`Error: Session ID ${options.agentSessionId.slice(0, 9)}`, `${options.agentSessionId.slice(9)} is`]
   const rows = [...refusal, 'already in use.', '$ ']
+  hook()
+  await show(rows)
+  expect(await launch()).toBe(false)
   await show(['$ '])
   await show(rows, false)
   expect(relaunch).not.toHaveBeenCalled()

@@ -58,6 +58,8 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
   harness.on('answered', (paneId) => harness.statusOf(paneId) !== 'working' && turns.ended(paneId))
   harness.on('turnBegan', continuation.turnBegan)
   harness.on('claudeHook', ({ paneId, event, transcriptPath }) => {
+    // The user may leave it later, and start it by the same command again: what else runs in his shell must not end then.
+    locate.endRefusal(paneId)
     if (event === 'Stop') void conversations.panes.noteFile(paneId, transcriptPath)
   })
   for (const event of ['conversationChanged', 'removed'] as const) terminals.on(event, (paneId) => turns.drop(paneId))
