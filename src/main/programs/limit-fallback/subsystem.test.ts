@@ -263,7 +263,7 @@ test.each([
 
 test('a program that waits for the reset by itself may end: the pane still goes on then, if it has said so', async () => {
   const place: LimitCandidateSpec = { kind: 'account', provider: 'codex', accountId: 'codex:other', label: 'Codex' }
-  const { rows, isWaiting, keepWait, offer, toldAnew } = createCodexPane('ask', [place])
+  const { rows, draft, requests, isWaiting, keepWait, offer, toldAnew } = createCodexPane('ask', [place])
   await toldAnew()
   expect(isWaiting('p')).toBe(false)
   rows.mockReturnValueOnce(['❯ ', '  ? for shortcuts'])
@@ -271,6 +271,14 @@ test('a program that waits for the reset by itself may end: the pane still goes 
   expect(isWaiting('p')).toBe(false)
   keepWait('p')
   expect([isWaiting('p'), offer()?.waitAt]).toEqual([true, expect.any(Number)])
+
+  // The user's text in its line keeps the program's own wait, though he has called it off.
+  draft.begun = true
+  requests['limits:fallbackCancelWait']('p', `${offer()?.id}`)
+  requests['limits:fallbackDismiss']('p', `${offer()?.id}`)
+  rows.mockReturnValue(["■ You've hit your usage limit. Try again at 11:59 PM.", ...rows()])
+  keepWait('p')
+  expect(isWaiting('p')).toBe(false)
 })
 
 test.each([

@@ -247,7 +247,7 @@ export class LimitFallbackService {
   keepWait(paneId: string, shown: LimitNotice | undefined): void {
     const pane = this.deps.pane(paneId)
     const { mode, autoResumeAfterReset } = this.deps.policy()
-    const { offer, declined } = this.offers.get(paneId) ?? {}
+    const { offer, declined = this.calledOff(paneId)?.declined } = this.offers.get(paneId) ?? {}
     const limit = offer?.limit.resetsAt ? offer.limit : shown
     const isWanted = mode !== 'off' && autoResumeAfterReset && !declined && !this.deps.armed(paneId)
     if (!isWanted || !pane || !limit?.resetsAt) return
@@ -550,10 +550,15 @@ export class LimitFallbackService {
     if (key) this.deps.callOff({ paneId, key, declined: open.declined ?? false })
   }
 
-  private recall(open: OpenOffer): void {
-    const { paneId } = open.offer
+  /** What the user has called off at the pane's present limit. */
+  private calledOff(paneId: string): CalledOff | undefined {
     const known = this.deps.calledOff(paneId)
-    if (!known || known.key !== this.episodes.get(paneId)?.key) return
+    return known?.key === this.episodes.get(paneId)?.key ? known : undefined
+  }
+
+  private recall(open: OpenOffer): void {
+    const known = this.calledOff(open.offer.paneId)
+    if (!known) return
     open.offer.mode = 'ask'
     open.declined ??= known.declined
   }
