@@ -29,10 +29,17 @@ function start() {
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
   const screens = createEvents<Record<string, unknown[]>>('mirror')
   const typed: string[] = []
-  const relaunch = vi.fn(async () => true)
+  const relaunch = vi.fn(async () => {
+    shown = undefined
+    terminals.emit('exited', { paneId: 'p', asked: true })
+    terminals.emit('spawned', { options, extras: {} })
+    return true
+  })
   let hasEnded = false
+  let shown: string[] | undefined
   let last: AgentStatusEvent | undefined
-  const rows = () => (last?.status === 'working' ? [`✻ Compacting conversation… (${Date.now()}s)`, ...PROMPT] : PROMPT)
+  const rows = () =>
+    shown ?? (last?.status === 'working' ? [`✻ Compacting conversation… (${Date.now()}s)`, ...PROMPT] : PROMPT)
   const continuation = createContinuation({
     shell: { on: () => () => {}, broadcast() {} },
     terminals: { ...terminals, has: () => true, notePane() {}, watchers: {}, mirror: { ...screens, rows } },
@@ -72,8 +79,9 @@ function start() {
     hook: () => harness.emit('claudeHook', { paneId: 'p', event: 'SessionStart' }),
     async show(rows: string[], ended = true) {
       hasEnded = ended
+      shown = rows
       screens.emit('screen', 'p', rows, true)
-      await new Promise(setImmediate)
+      await wait(0)
     },
     offers: () => continuation.requests['turns:offer']().map(({ paneId }) => paneId),
     resume: () => continuation.requests['turns:resume'](['p']),
@@ -90,8 +98,9 @@ function start() {
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 test('a conversation that Claude Code keeps in a home of the project goes on, though it is not found', async () => {
-  vi.useRealTimers()
-  const { launch, show, hook, relaunch } = start()
+  const entry = { agent: 'claude', seenAt: Date.now() }
+  writeFileSync(join(folder, 'resume-turns.json'), JSON.stringify({ v: 1, panes: { p: entry }, offer: {} }))
+  const { launch, show, hook, resume, typed, relaunch } = start()
   expect(await launch()).toBe(false)
   const refusal = [`Error: Session ID ${options.agentSessionId.slice(0, 9)}`, `${options.agentSessionId.slice(9)} is`]
   const rows = [...refusal, 'already in use.', '$ ']
@@ -99,12 +108,16 @@ test('a conversation that Claude Code keeps in a home of the project goes on, th
   await show(rows)
   expect(await launch()).toBe(false)
   await show(['$ '])
+  await resume()
   await show(rows, false)
   expect(relaunch).not.toHaveBeenCalled()
   await show(rows)
   await show(rows)
   expect(relaunch.mock.calls).toEqual([['p']])
   expect(await launch()).toBe(true)
+  await show(PROMPT, false)
+  await wait(5000)
+  expect(typed).toEqual(['Продолжай'])
 })
 
 test.each<[state: string, statuses: AgentStatus[], told: unknown]>([

@@ -71,7 +71,9 @@ export function createContinuation({ shell, terminals, harness, paneHands, conve
   /** Claude Code has refused to begin the pane's conversation, and left a bare shell. */
   async function refused(paneId: string) {
     // An agent may write the same about another program.
-    if ((await harness.prompts.agentEnded(paneId)) && locate.endRefusal(paneId)) await paneHands.relaunch(paneId)
+    if (!(await harness.prompts.agentEnded(paneId)) || !locate.endRefusal(paneId)) return
+    continuation.keepTurn(paneId)
+    await paneHands.relaunch(paneId)
   }
   terminals.mirror.on('screen', (paneId, rows, live) => {
     if (live && locate.isRefused(paneId, rows)) void refused(paneId)
