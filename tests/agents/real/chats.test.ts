@@ -13,6 +13,7 @@ import {
 import { buildSystemPrompt } from '../../../src/main/programs/chats/system-prompt.ts'
 import { signInSettings } from '../../../src/main/programs/chats/users-own.ts'
 import { type RealPanes, startPanes } from './panes.ts'
+import { PIXEL, subscriptionFiles } from './subscriptions.ts'
 import { configure } from './turns.ts'
 
 let place: RealPanes
@@ -431,6 +432,15 @@ test('OpenCode makes a conversation shorter before a model on this machine forge
 test('OpenCode does not pass off an answer that was cut off as a finished one', async () => {
   const end = await open('opencode').turn('ответь Во-первых; обрежь length')
   expect(end).toMatchObject({ status: 'error', error: expect.stringContaining('оборвался'), text: 'Во-первых' })
+})
+
+test('Codex with a subscription draws a picture, and its answer leads to the file', async () => {
+  const files = subscriptionFiles(new URL(place.model.url).origin, place.project)
+  for (const [name, content] of Object.entries(files)) place.write(name, content)
+  const chat = open('codex')
+  expect(await chat.turn('нарисуй кота; ответь Такой?')).toMatchObject({ text: 'Такой?' })
+  const [, file = ''] = /\(<(.+)>\)/.exec(textsOf(chat)[0] ?? '') ?? []
+  expect(readFileSync(file, 'base64')).toBe(PIXEL)
 })
 
 test.each(['claude', 'codex'] as const)('%s says within seconds that nobody is signed in', async (id) => {

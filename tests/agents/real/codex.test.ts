@@ -8,9 +8,9 @@ import { RESUME_GOAL } from '#shared/programs/harness'
 import { TITLE } from './model-service.ts'
 import { leaveNote, PANE, type RealPanes, startPanes } from './panes.ts'
 import { programOf } from './programs.ts'
+import { PIXEL } from './subscriptions.ts'
 
 const refused = (reason: string) => ({ ok: false, reason: expect.stringContaining(reason) })
-const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 2; ответь 42'
 
 let panes: RealPanes

@@ -150,11 +150,14 @@ const codex: Dialect<ResponsesBody> = {
         : 'read' in reply
           ? { cmd: `cat ${reply.read}` }
           : 'open' in reply && { cmd: reply.open, tty: true, yield_time_ms: 500 }
-    const script = command
-      ? `text((await tools.exec_command(${JSON.stringify(command)})).output)`
-      : 'call' in reply &&
-        // Keeps the program from telling the model after half a minute that the call is still under way.
-        `// @exec: {"yield_time_ms": 700000}
+    const drawn = codex.toolsAnswered(body) === 0 && asked(codex.read(body).prompts.at(-1) ?? '', 'нарисуй')
+    const script = drawn
+      ? `generatedImage(await tools.image_gen__imagegen({ prompt: ${JSON.stringify(drawn)} }))`
+      : command
+        ? `text((await tools.exec_command(${JSON.stringify(command)})).output)`
+        : 'call' in reply &&
+          // Keeps the program from telling the model after half a minute that the call is still under way.
+          `// @exec: {"yield_time_ms": 700000}
 text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.tool}(${JSON.stringify(reply.call.args)}))`
     const question = questionOf(codex, body)
     const helper = 'call' in reply && reply.call.tool === 'spawn_agent' && reply.call

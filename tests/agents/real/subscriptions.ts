@@ -67,8 +67,11 @@ const codexModels = () =>
     }),
   )
 
+export const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 const ANSWERS: Readonly<Record<string, (used: UsedUp | undefined) => object>> = {
   '/v1/models': codexModels,
+  '/v1/images/generations': () => ({ created: seconds(), data: [{ b64_json: PIXEL }] }),
   '/api/oauth/usage': claudeUsage,
   '/backend-api/wham/usage': (used) => ({
     plan_type: 'plus',

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
 import { type ChatEvent, REFUSED } from '#shared/programs/chats'
 import { codexTransport } from '#shared/programs/engines'
+import { parseMarkdown } from '#shared/programs/markdown'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { until, withStandIns } from '../test-chat.ts'
 import { execArgs, withHiddenToken } from './exec-arguments.ts'
@@ -158,6 +159,18 @@ test('edits, plans and all calls of the model count; another thread and a retrie
     { verb: 'Правлю', arg: 'a.ts', diffStat: { add: 2, del: 1 } },
     { kind: 'plan', text: 'Так\n- [x] раз\n- [ ] два' },
     { kind: 'text' },
+  ])
+})
+
+test('a picture that Codex has drawn stands in the answer as a link to its file', async () => {
+  const chat = standIns.open('codex')
+  const savedPath = '/my home/a(1).png'
+  const item = JSON.stringify({ id: 'i', type: 'imageGeneration', savedPath })
+  const end = await chat.turn(`сообщи item/completed {"item":${item}}; ответь Какую берём?`)
+  expect(end.text).toBe('Какую берём?')
+  expect(chat.items().map((each) => each.kind === 'text' && parseMarkdown(each.text))).toMatchObject([
+    [{ children: [{ kind: 'link', href: savedPath }] }],
+    [{ children: [{ text: end.text }] }],
   ])
 })
 

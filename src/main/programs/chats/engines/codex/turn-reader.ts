@@ -100,6 +100,11 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
     })
   }
 
+  function say(msgId: string, said: string) {
+    finalText = said || finalText
+    emit({ type: 'text.final', turnId, msgId, text: said })
+  }
+
   function takeItem(item: Fields, done: boolean) {
     const msgId = text(item.id)
     const said = textOrEmpty(item.text)
@@ -115,9 +120,10 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
         done,
         durationMs: done ? now - (thinkingSince.get(msgId) ?? now) : undefined,
       })
-    } else if (item.type === 'agentMessage' && done) {
-      finalText = said || finalText
-      emit({ type: 'text.final', turnId, msgId, text: said })
+    } else if (item.type === 'agentMessage' && done) say(msgId, said)
+    else if (item.type === 'imageGeneration' && done && item.savedPath) {
+      // Codex tells its model that the user sees the picture, so no answer names the file.
+      say(msgId, `[Картинка](<${text(item.savedPath)}>)`)
     } else if (item.type === 'plan' && done && said) revisePlan(said)
     else if (item.type === 'contextCompaction' && done) for (const mark of memoryMark(turnId, 'compaction')) emit(mark)
   }
