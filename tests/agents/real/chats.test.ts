@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { chmodSync, existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chats'
 import type { ChatEngineConfig } from '../../../src/main/programs/chats/engine.ts'
 import {
@@ -12,6 +12,7 @@ import {
 } from '../../../src/main/programs/chats/engines/test-chat.ts'
 import { buildSystemPrompt } from '../../../src/main/programs/chats/system-prompt.ts'
 import { signInSettings } from '../../../src/main/programs/chats/users-own.ts'
+import { startChats } from './managed-chats.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { PIXEL, subscriptionFiles } from './subscriptions.ts'
 import { configure } from './turns.ts'
@@ -326,6 +327,17 @@ test('Claude Code leaves the plan mode once its plan is approved, and can be tak
   await chat.engine.setOptions({ permissionMode: 'plan' })
   await chat.turn('дальше')
   expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
+})
+
+test('Claude Code says what a review has found, and does not leave that to a list which chats lack', async () => {
+  // As where its vendor has switched that list on.
+  vi.stubEnv('CLAUDE_CODE_REPORT_FINDINGS', '1')
+  const { manager, ends, close } = startChats({ ...place, modelUrl: place.model.url })
+  const { id: chatId } = await manager.create({ cwd: place.project, engine: 'claude' })
+  await manager.send({ chatId, text: '/code-review' })
+  await until(() => ends()[0]).finally(() => close())
+  expect(place.model.bodies[0]).toContain('Return findings as')
+  expect(place.model.bodies[0]).not.toContain('"name":"ReportFindings"')
 })
 
 test.each(['default', 'plan'])('Claude Code may do everything by now, in a turn that began as "%s"', async (mode) => {

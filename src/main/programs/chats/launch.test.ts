@@ -36,7 +36,10 @@ test('what was chosen for the project counts for a task in its copy', async () =
 
   await trustFolder(main.root) // else the user's own hooks are off
   const inProject = await say(await thread({ cwd: main.root }))
-  expect(inProject.config).toMatchObject({ settingsFile: undefined, mcpConfigFile: undefined, providerConfig: {} })
+  expect(inProject.config).toMatchObject({ mcpConfigFile: undefined, providerConfig: {} })
+  expect(JSON.parse(readFileSync(inProject.config.settingsFile ?? '', 'utf8'))).toEqual({
+    permissions: { deny: ['ReportFindings'] },
+  })
   const ofClaude = await say(await thread({ cwd: copy, gitBranch: 'yelto/task-1' }))
   expect(JSON.parse(readFileSync(ofClaude.config.mcpConfigFile ?? '', 'utf8'))).toEqual({ mcpServers: { db } })
 })

@@ -98,15 +98,17 @@ export async function prepareLaunch(
   const { cwd, readOnly, agentId, engine, nativeSessionId: sessionId, chosenFor = project } = meta
   const dir = deps.storage.dir(meta)
   const endsWithTurn = isAwaited(meta)
+  const isClaude = engine === 'claude' && !readOnly
+  // By this tool a review hands what it has found to a list of its host, and doesn't say it. Chats have no such list.
+  const deny = isClaude ? ['ReportFindings'] : []
   // What works in the background would still be writing the result that is taken. And an agent that begins to plan by itself
   // waits for the approval of its plan, though the user may have given it all rights and gone home.
-  const deny = endsWithTurn ? ['Monitor', 'EnterPlanMode'] : []
+  if (endsWithTurn) deny.push('Monitor', 'EnterPlanMode')
   const isOfTask = isTaskWorktree(cwd, meta.gitBranch)
   // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
   if (isOfTask) deny.push('EnterWorktree')
   // There a failed check has left its reports. Asked for each, the user would find the task waiting for him.
   const allow = isOfTask ? [`Read(/${inRules(dirname(cwd))}/check-*/**)`] : []
-  const isClaude = engine === 'claude' && !readOnly
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
   const context = await prepareContext(meta, dir, [own.notes, news].filter(Boolean).join('\n'), deps)
