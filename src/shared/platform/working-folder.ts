@@ -4,7 +4,8 @@ import { withDeadline } from '#shared/base'
 
 /** Before a program starts in it: for a folder that is gone the system would blame the program. */
 export function requireFolder(cwd: string): void {
-  if (!existsSync(cwd)) throw new Error(`Рабочая папка не найдена: ${cwd}`)
+  if (existsSync(cwd)) return
+  throw new Error(`Рабочая папка не найдена: ${cwd}. Подключите её диск или верните её на прежнее место.`)
 }
 
 /** A sleeping disk takes some ten seconds to get up to speed. */

@@ -188,9 +188,11 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     expect(standIns.runs(id)).toEqual([])
   })
 
-  test('a folder that is gone is named as the reason', async () => {
+  test('a folder that is gone is named as the reason, with the way to go on', async () => {
     const cwd = standIns.path('gone')
-    await expect(standIns.open(id, { cwd }).send('привет')).rejects.toThrow(`Рабочая папка не найдена: ${cwd}`)
+    await expect(standIns.open(id, { cwd }).send('привет')).rejects.toThrow(
+      `Рабочая папка не найдена: ${cwd}. Подключите её диск или верните её на прежнее место.`,
+    )
   })
 
   test('a read-only chat denies tools unasked, passes questions on and keeps its mode', async () => {
