@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { callScript, hasPython } from './testing.ts'
@@ -357,6 +357,16 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     },
     { notice: '' },
   ],
+  ...(
+    [
+      ["import { rateLimit } from 'express-rate-limit'", expect.stringContaining("добавьте app.set('trust proxy', 1)")],
+      ["require('express-rate-limit')\napp.set('trust proxy', 1)", ''],
+    ] as const
+  ).map(([text, notice]): (typeof CASES)[number] => [
+    `an image whose program says ${JSON.stringify(text)}`,
+    { Dockerfile: 'CMD ["node", "a.js"]', 'a.js': text },
+    { notice },
+  ]),
   [
     'Streamlit, whose errors may name keys',
     { 'requirements.txt': 'streamlit', 'app.py': 'import streamlit as st' },
@@ -730,6 +740,45 @@ if __name__ == "__main__":
   }
   // Of an image with a Dockerfile of its own nothing is changed.
   expect(plans.slice(changed.length).map((plan) => plan.notice)).toEqual(told.map(([, notice]) => notice))
+})
+
+it.skipIf(!hasPython)('a site tells its visitors apart, though the same proxy asks for all of them', () => {
+  const asGunicorn = "environ['REMOTE_ADDR'] = client[0]\n"
+  const asWerkzeug = '"REMOTE_ADDR": self.address_string(),\n'
+  const projects = [
+    write(join(folder, 'visitors-node'), { 'package.json': { main: 'a.js' }, 'a.js': '' }),
+    write(join(folder, 'visitors-python'), {
+      ...{ 'requirements.txt': 'flask', 'app.py': 'app = Flask()' },
+      ...{ 'gunicorn/http/wsgi.py': asGunicorn, 'werkzeug/serving.py': asWerkzeug },
+    }),
+  ] as const
+  cpSync('node_modules/express', join(projects[0], 'node_modules/express'), { recursive: true })
+  const plans = callScript(projects.map((project) => `detect(${JSON.stringify(project)}, {})`))
+  for (const [at, plan] of (plans as { dockerfile: string }[]).entries()) {
+    const step = /^RUN (find .*)$/m.exec(plan.dockerfile)?.[1] ?? ''
+    execFileSync('sh', ['-c', step.replaceAll('/usr/local/lib /app', projects[at]!)])
+  }
+
+  const addressOf = (set: string) => `(() => {
+    const app = require('./node_modules/express')()
+    ${set}
+    const asked = { headers: { 'x-forwarded-for': 'forged, visitor' }, socket: { remoteAddress: '10.0.0.1' } }
+    return Object.assign(Object.create(app.request), { ...asked, connection: asked.socket, app }).ip
+  })()`
+  const asked = `console.log(${addressOf('')}, ${addressOf("app.set('trust proxy', false)")})`
+  const env = { ...process.env, NODE_PATH: resolve('node_modules') }
+  expect(execFileSync('node', ['-e', asked], { cwd: projects[0], env, encoding: 'utf8' })).toBe('visitor 10.0.0.1\n')
+
+  const headers = '("X-FORWARDED-FOR", "forged, visitor"), ("X_FORWARDED_FOR", "forged")'
+  const made = '__import__("types").SimpleNamespace'
+  const given = `dict(environ={}, client=["proxy"], req=${made}(headers=[${headers}]))`
+  const text = (file: string) => `open("${projects[1]}/${file}").read()`
+  expect(
+    callScript([
+      `(lambda all: (exec(${text('gunicorn/http/wsgi.py')}, all), all["environ"])[1])(${given})`,
+      `eval("{" + ${text('werkzeug/serving.py')} + "}", {"self": ${made}(headers={"X-Forwarded-For": "visitor"}, address_string=str)})`,
+    ]),
+  ).toEqual([{ REMOTE_ADDR: 'visitor' }, { REMOTE_ADDR: 'visitor' }])
 })
 
 it.skipIf(!hasPython)('a page that was built for another address is found out', () => {

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 42
+VERSION = 43
 
 writing = threading.Lock()
 

@@ -129,6 +129,30 @@ IN_DEBUG = (
     "Сайт запускается в режиме отладки, и при ошибке посетители видят его код. Уберите debug=True из {} и опубликуйте снова."
 )
 
+# Our proxy names each visitor's address in X-Forwarded-For, and drops what he writes there himself. These take him for the
+# proxy instead, so that limits on requests and logins hold for all visitors together. Each with the change that mends its
+# copy in the image. It only sets what they begin with: Express's 'trust proxy' and ProxyFix of the project's own still count.
+VISITORS_NAMED = {
+    "node": {"express/lib/application.js": "s/'trust proxy', false/'trust proxy', 1/"},
+    "python": {
+        # By its exact name: X_Forwarded_For, which a visitor may send too, would look the same later.
+        "gunicorn/http/wsgi.py": r"s/(.REMOTE_ADDR.\] = )(client\[0\])$/"
+        r"\1dict(req.headers).get('X-FORWARDED-FOR', \2).split(',')[-1].strip()/",
+        "werkzeug/serving.py": r"s/(.REMOTE_ADDR.: )(self\.address_string\(\)),$/"
+        r"\1self.headers.get('X-Forwarded-For', \2).split(',')[-1].strip(),/",
+    },
+}
+# The same in an image of the project's own, where nothing is changed: what limits requests, how a project knows the proxy,
+# and what lets it know.
+LIMITS = (
+    ("express-rate-limit", re.compile("trust proxy"), "app.set('trust proxy', 1)"),
+    ("flask_limiter", re.compile("(?i)ProxyFix|X-Forwarded-For"), "app.wsgi_app = ProxyFix(app.wsgi_app)"),
+)
+LIMITED_TOGETHER = (
+    "Сайт принимает всех посетителей за одного, и ограничение запросов действует на всех вместе: добавьте {}"
+    " и опубликуйте снова."
+)
+
 # Our proxy asks the application without HTTPS, and each of these lets Laravel know that its visitors don't.
 KNOWS_HTTPS_RE = re.compile(r"trustProxies\(|forceScheme\(|forceHttps\(|\$proxies *= *\S")
 NO_STYLES = (
@@ -337,6 +361,19 @@ def without_debugger(folder, start):
     return lines
 
 
+def naming_visitors(runtime):
+    """A line of a Dockerfile. Another version may have another text, and then stays as it is."""
+    change = "find /usr/local/lib /app -path '*/{}' -exec sed -i -E {} {{}} +"
+    steps = [change.format(file, shlex.quote(text)) for file, text in VISITORS_NAMED[runtime].items()]
+    return "RUN {} || true".format("; ".join(steps))
+
+
+def told_limits(folder):
+    own = [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
+    text = "\n".join(read_text(folder, path) for path in own)
+    return [LIMITED_TOGETHER.format(change) for limit, knows, change in LIMITS if limit in text and not knows.search(text)]
+
+
 def told_laravel(folder, commands):
     if not has(folder, "artisan"):
         return []
@@ -362,7 +399,7 @@ def docker_plan(folder, wishes):
     told = [told_migrations("Alembic", "CMD", upgrade)] if upgrade else []
     told += [NOT_STARTED.format(", ".join(idle)) + IN_DOCKER] if idle else []
     told += [IN_DEBUG.format(path) for path in run_in_debug(folder, text)]
-    told += told_laravel(folder, commands)
+    told += told_limits(folder) + told_laravel(folder, commands)
     return {
         "runtime": "docker",
         "kind": kind,
@@ -556,7 +593,7 @@ def node_plan(folder, wishes, package):
     if "-" not in tag and {"prisma", "@prisma/client"} & dependencies(package):
         # Without it the application starts, and fails at its first question to the database.
         lines += ["RUN apt-get update && apt-get install -y openssl"]
-    lines += ["WORKDIR /app", "COPY . .", "RUN " + install]
+    lines += ["WORKDIR /app", "COPY . .", "RUN " + install, naming_visitors("node")]
     if build:
         lines += [BUILD_VARIABLES + "RUN " + build]
     # Its variables come from the server, but `node --env-file=.env` doesn't start without the file. Only now: the project
@@ -795,6 +832,7 @@ def python_plan(folder, wishes):
         " GRADIO_SERVER_NAME=0.0.0.0 STREAMLIT_CLIENT_SHOW_ERROR_DETAILS=false",
         "COPY . .",
         "RUN " + install,
+        naming_visitors("python"),
     ]
     lines += without_debugger(folder, start)
     if django:
