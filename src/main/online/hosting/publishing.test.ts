@@ -125,10 +125,11 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   const { id } = (await service.servers())[0]!
   const first = project('first/web', {
     'index.html': 'first',
-    '.env': 'STRIPE=test\nAPI=http://localhost:8000\nURL=http://shop.test\nAPP_DEBUG=true',
+    '.env': 'STRIPE=sk_test_1\nAPI=http://localhost:8000\nURL=http://shop.test\nAPP_DEBUG=true',
   })
   const other = project('other/web', { 'index.html': 'other' })
-  const { app } = await service.deploy({ serverId: id, root: first })
+  const { app, notice } = await service.deploy({ serverId: id, root: first })
+  expect(notice).toContain('Оплата в тестовом режиме: STRIPE.')
   const shown = async () => (await server.get(new URL(app.url!).hostname)).text
   await service.appEnv(id, 'web', { set: { STRIPE: 'live', APP_DEBUG: 'true' } })
   await expect(service.deploy({ serverId: id, root: other })).rejects.toThrow(
@@ -139,7 +140,7 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   expect(again).toMatchObject({
     envKeys: ['API', 'URL'],
     envKept: ['APP_DEBUG', 'STRIPE'],
-    notice: expect.stringMatching(/ведут на ваш компьютер.*: API, URL\./),
+    notice: expect.stringMatching(/ведут на ваш компьютер.*: API, URL\.(?!.*тестовом)/),
   })
   // Who looks for a fault there must not read that strangers no longer see its errors.
   expect(again).not.toHaveProperty('left')

@@ -22,6 +22,7 @@ import type { Project } from './project/thread.ts'
 import type { Servers, ServersDeps } from './servers.ts'
 import { toldLocalPages } from './shown-addresses.ts'
 import { toldKeys } from './shown-keys.ts'
+import { toldTrial } from './trial-variables.ts'
 import { envInput } from './variables.ts'
 
 const INFO_MS = 60_000
@@ -279,7 +280,7 @@ export function createPublishing(deps: PublishingDeps) {
       const app = appOf(published)
       const keys = await toldKeys(link, server, app, project, names)
       const local = await toldLocalPages(link, server, app, project, names)
-      const notice = [text(told), keys, local, toldLocal(names, env)].filter(Boolean).join(' ')
+      const notice = [text(told), keys, local, toldLocal(names, env), toldTrial(names, env)].filter(Boolean).join(' ')
       return {
         app,
         ...(notice && { notice }),
