@@ -157,6 +157,11 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   expect(await shown()).toBe('other')
   const left = progress.flatMap(({ line }) => /Остались переменные.*: (.*?)\./.exec(line ?? '')?.[1] ?? [])
   expect(left).toEqual(['API, URL'])
+  await service.appEnv(id, 'web', { unset: ['URL'] })
+  expect(await service.deploy({ serverId: id, root: first, replace: true })).toMatchObject({
+    envKeys: ['API'],
+    notice: expect.stringContaining('не возвращены переменные: URL.'),
+  })
   // In the next run of this application nobody has looked at the server yet.
   const program = project('program', { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}' })
   const { app: started } = await service.deploy({ serverId: id, root: program })

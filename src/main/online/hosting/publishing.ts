@@ -61,6 +61,11 @@ function toldLocal(names: readonly string[], env: Readonly<Record<string, string
   return `Эти переменные ведут на ваш компьютер, и у других проект может не работать: ${local.join(', ')}. ${advice}`
 }
 
+function toldDeleted(names: readonly string[]): string {
+  if (names.length === 0) return ''
+  return `Удалены на сервере и не возвращены переменные: ${names.join(', ')}. Если они нужны, впишите их у приложения в «Переменных».`
+}
+
 /** What a publication sends and what it leaves at home, in lines for its log. */
 function contentsOf({ files, bytes, skipped, skippedPaths, doubtful }: ProjectSummary): string[] {
   const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
@@ -250,14 +255,17 @@ export function createPublishing(deps: PublishingDeps) {
       for (const each of contentsOf(project.summary)) if (!contents.includes(each)) line(each)
       const given = syncEnv === false ? [] : Object.keys(env)
       let kept: string[] = []
+      let deleted: string[] = []
       if (given.length > 0) {
         const args = ['env', name, '--change', '--no-restart', '--published']
         const input = envInput({ set: env })
         const timeoutMs = VARIABLES_MS + APP_LOCK_MS
         // The server tells which of the variables it keeps as they are.
-        kept = texts(objectOrEmpty(await link.host(server, args, { input, onLine: line, timeoutMs })).kept)
+        const reply = objectOrEmpty(await link.host(server, args, { input, onLine: line, timeoutMs }))
+        kept = texts(reply.kept)
+        deleted = texts(reply.deleted)
       }
-      const names = given.filter((key) => !kept.includes(key))
+      const names = given.filter((key) => !kept.includes(key) && !deleted.includes(key))
       if (names.length > 0) line(`Переменные из ${envFiles.join(' и ')}: ${names.join(', ')}`)
       const former = texts(served?.publishedVariables).filter((key) => !Object.hasOwn(env, key))
       if (former.length > 0) {
@@ -280,7 +288,8 @@ export function createPublishing(deps: PublishingDeps) {
       const app = appOf(published)
       const keys = await toldKeys(link, server, app, project, names)
       const local = await toldLocalPages(link, server, app, project, names)
-      const notice = [text(told), keys, local, toldLocal(names, env), toldTrial(names, env)].filter(Boolean).join(' ')
+      const ofVariables = [toldLocal(names, env), toldTrial(names, env), toldDeleted(deleted)]
+      const notice = [text(told), keys, local, ...ofVariables].filter(Boolean).join(' ')
       return {
         app,
         ...(notice && { notice }),

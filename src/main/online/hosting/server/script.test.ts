@@ -397,6 +397,27 @@ def receive_project(target):
     expect(await now()).toEqual(['A=2', 'LATER=1', 'NEW=3'])
   })
 
+  it.concurrent('a variable that was deleted on the server comes back only with another value', async () => {
+    const publish = async (set: object) =>
+      (await host('env without --change --no-restart --published', JSON.stringify({ set }))).data.deleted
+    const onServer = (change: object) => host('env without --change', JSON.stringify(change))
+    const now = async () => (await shell('cat /srv/yelto/apps/without/env')).trim().split('\n')
+    await publish({ A: '1', TEST: '1' })
+    await onServer({ unset: ['TEST'] })
+    expect([await publish({ A: '2', TEST: '1' }), await publish({ A: '2', TEST: '1' })]).toEqual([['TEST'], ['TEST']])
+    expect(await now()).toEqual(['A=2'])
+    expect([await publish({ A: '2', TEST: '2' }), await now()]).toEqual([[], ['A=2', 'TEST=2']])
+    // His project does without it for a while too.
+    await onServer({ unset: ['TEST'] })
+    await publish({ A: '2' })
+    expect([await publish({ A: '2', TEST: '2' }), await now()]).toEqual([[], ['A=2', 'TEST=2']])
+    // Nobody has deleted the one whose place a database took.
+    await publish({ DATABASE_URL: 'of the developer' })
+    for (const action of ['add', 'remove']) await host(`db ${action} without --kind postgres`)
+    expect(await publish({ DATABASE_URL: 'of the developer' })).toEqual([])
+    expect(await now()).toContain('DATABASE_URL=of the developer')
+  })
+
   it.concurrent('a site is built with its variables, and tells whose domain it is', async () => {
     await host('env built --change --no-restart', '{"set":{"VITE_API":"https://api","NODE_ENV":"development"}}')
     const build = 'mkdir -p dist/.well-known && echo "$VITE_API$NODE_ENV" | tee dist/index.html dist/.well-known/a'

@@ -15,6 +15,8 @@ LONGEST_LINE_BYTES = 65_535
 LINE_BREAK = "\u2028"
 # The variables as publications of the project have set them: one with another value by now was changed on the server.
 PUBLISHED = "env.published"
+# Before the name of one of them that somebody has deleted on the server since. No variable's own name begins so.
+DELETED = "-"
 # Both as they were before the publication that is under way, and the release that runs with them: when the publication
 # fails, that one runs on with them.
 BEFORE = "env.before"
