@@ -178,7 +178,7 @@ onServer('another project of the same name replaces nothing unasked, and live ke
 
 onServer('whoever publishes keys that every visitor can read is told so, and of no others', async () => {
   const { id } = (await service.servers())[0]!
-  const keys = Array.from({ length: 5 }, () => `sk-proj-A1${randomBytes(20).toString('hex')}`)
+  const keys = Array.from({ length: 6 }, () => `sk-proj-A1${randomBytes(20).toString('hex')}`)
   const noticeOf = async (name: string, files: Record<string, string>) =>
     (await service.deploy({ serverId: id, root: project(name, files) })).notice ?? ''
   const bot = `7123456789:AA${randomBytes(17).toString('hex').slice(1)}`
@@ -196,11 +196,18 @@ onServer('whoever publishes keys that every visitor can read is told so, and of 
     'scripts/fill.js': `const key="${keys[2]}"`,
     '.env': `AI=${keys[3]}\nVITE_UNUSED=${keys[4]}`,
   }
-  expect(await noticeOf('built', built)).toMatch(/^Ключи видны каждому посетителю: AI, src\/chat\.js\. /)
+  const seen = /^Ключи видны каждому посетителю: AI, src\/chat\.js\. /
+  expect(await noticeOf('built', built)).toMatch(seen)
+  // Who only puts a new key in place of the one that was shown shows that too.
+  await service.appEnv(id, 'built', { set: { AI: keys[5]!, VITE_UNUSED: 'x' } })
+  expect(await noticeOf('built', built)).toMatch(seen)
   // Nobody but the program knows what it shows.
   const program = { 'package.json': '{"main":"x"}', 'yelto.json': '{"start":"serve"}', 'a.js': built['src/chat.js'] }
   const env = `AI=${keys[3]}\nNEXT_PUBLIC_AI=${keys[4]}\nNEXT_PUBLIC_URL=https://a.example`
-  expect(await noticeOf('with-server', { ...program, '.env': env })).toMatch(/посетителю: NEXT_PUBLIC_AI\. /)
+  const withServer = { ...program, '.env': env }
+  expect(await noticeOf('with-server', withServer)).toMatch(/посетителю: NEXT_PUBLIC_AI\. /)
+  await service.appEnv(id, 'with-server', { set: { NEXT_PUBLIC_AI: keys[5]! } })
+  expect(await noticeOf('with-server', withServer)).toMatch(/посетителю: NEXT_PUBLIC_AI\. /)
 })
 
 onServer('whoever publishes pages that ask his own computer is told so', async () => {

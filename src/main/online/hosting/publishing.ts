@@ -286,7 +286,7 @@ export function createPublishing(deps: PublishingDeps) {
       const reply = objectOrEmpty(await sent.catch((error: unknown) => Promise.reject(withMissing(error, missing))))
       const { notice: told, ...published } = reply
       const app = appOf(published)
-      const keys = await toldKeys(link, server, app, project, names)
+      const keys = await toldKeys(link, server, app, project, names, kept)
       const local = await toldLocalPages(link, server, app, project, names)
       const ofVariables = [toldLocal(names, env), toldTrial(names, env), toldDeleted(deleted)]
       const notice = [text(told), keys, local, ...ofVariables].filter(Boolean).join(' ')

@@ -1,7 +1,7 @@
 import { objectOrEmpty } from '#shared/base'
-import type { HostedApp, HostingServer } from '#shared/online/hosting'
+import { type HostedApp, type HostingServer, isForPages } from '#shared/online/hosting'
 import type { Link } from './link.ts'
-import { type FoundText, keysOfVariable } from './project/keys.ts'
+import { keysOfVariable } from './project/keys.ts'
 import type { Project } from './project/thread.ts'
 
 const SEARCH_MS = 120_000
@@ -9,21 +9,26 @@ const MOST_NAMED = 5
 /** The server looks for each in all files of the site. */
 const MOST_SOUGHT = 100
 
-/** What frameworks write into their pages, by the beginning of its name. */
-const FOR_PAGES = /^(?:VITE|VUE_APP|REACT_APP|GATSBY|(?:NEXT_|NUXT_|EXPO_)?PUBLIC)_/
+interface Sought {
+  /** Or the variable that has it, where only the server knows its value. */
+  text: string | { variable: string }
+  place: string
+}
+
+const isKey = (env: Readonly<Record<string, string>>, name: string) => keysOfVariable(name, env[name]).length > 0
 
 /** The variables whose keys a framework writes into its pages. */
 export const keysForPages = (env: Readonly<Record<string, string>>): string[] =>
-  Object.keys(env).filter((name) => FOR_PAGES.test(name) && keysOfVariable(name, env[name]).length > 0)
+  Object.keys(env).filter((name) => isForPages(name) && isKey(env, name))
 
 /** The texts that every visitor of a site can read. A build leaves out much of a project, and only the server has what it has made. */
-export async function shownOf(
+export async function shownOf<Found extends Sought>(
   link: Link,
   server: HostingServer,
   app: HostedApp,
-  found: readonly FoundText[],
+  found: readonly Found[],
   ...options: '--no-maps'[]
-) {
+): Promise<Found[]> {
   const texts = [...new Set(found.map(({ text }) => text))].slice(0, MOST_SOUGHT)
   if (texts.length === 0) return []
   const input = JSON.stringify(texts)
@@ -44,11 +49,23 @@ export async function namedPlaces(search: Promise<readonly string[]>): Promise<s
   return names.slice(0, MOST_NAMED).join(', ') + (names.length > MOST_NAMED ? ' и др.' : '')
 }
 
-/** The files and variables of a published project whose keys every visitor can read. `sent`: names of its variables. */
-async function placesOf(link: Link, server: HostingServer, app: HostedApp, project: Project, sent: readonly string[]) {
+/**
+ * The files and variables of a published project whose keys every visitor can read. `sent` and `kept`: names of its variables,
+ * and of those that have another value on the server, mostly a new key in place of one that was shown.
+ */
+async function placesOf(
+  link: Link,
+  server: HostingServer,
+  app: HostedApp,
+  project: Project,
+  sent: readonly string[],
+  kept: readonly string[],
+): Promise<string[]> {
+  const { env } = project.summary
   // What else a program shows is only known to itself.
-  if (app.kind !== 'static') return keysForPages(project.summary.env).filter((name) => sent.includes(name))
-  return (await shownOf(link, server, app, await project.keys())).map(({ place }) => place)
+  if (app.kind !== 'static') return keysForPages(env).filter((name) => sent.includes(name) || kept.includes(name))
+  const changed = kept.filter((name) => isKey(env, name)).map((name) => ({ text: { variable: name }, place: name }))
+  return (await shownOf<Sought>(link, server, app, [...changed, ...(await project.keys())])).map(({ place }) => place)
 }
 
 /** Holds nothing back: the page may need the key, and its developer may know. */

@@ -3,6 +3,12 @@ import type { HostedApp } from './records.ts'
 /** An app's name is its subdomain. */
 export const HOSTING_APP_NAME = /^[a-z\d](?:[a-z\d-]{0,30}[a-z\d])?$/
 
+/** What frameworks write into the pages as they build them, by the beginning of its name. */
+const FOR_PAGES = /^(?:VITE|VUE_APP|REACT_APP|GATSBY|(?:NEXT_|NUXT_|EXPO_)?PUBLIC)_/
+
+/** Whether every visitor can read a variable. Its new value gets there only by a new publication. */
+export const isForPages = (variable: string): boolean => FOR_PAGES.test(variable)
+
 export const HOSTED_ADDONS = ['postgres', 'redis'] as const
 
 const LATIN: Readonly<Record<string, string>> = Object.fromEntries(

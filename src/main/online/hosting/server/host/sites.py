@@ -17,7 +17,7 @@ from .projects import files_below, has, read_package
 from .proxy import AGENT_FILES, PHP_FILES
 from .state import SITES, check_name
 from .upload import lies_in
-from .variables import container_variables
+from .variables import container_variables, read_env
 from .written import build_fills_disk, check_room
 
 NODE_IMAGE = "node:22-slim"
@@ -36,6 +36,8 @@ KEYS_RE = re.compile(
 PART_RE = re.compile(r"""(?:src|href)=["']?/([^/"'\s>?#][^"'\s>?#]*\.(?:js|css))(?=["'\s>?#])""")
 # Those that lie beside the page or further inside.
 INNER_PART_RE = re.compile(r"""\s(?:src|href)=["']?(?:\./)?([\w@][^"'\s>?#:%{]*\.(?:js|css))(?=["'\s>?#])""")
+# A shorter value, such as "none", stands in many pages by chance.
+SHORTEST_KEY = 16
 
 
 def site_path(name, release):
@@ -155,10 +157,18 @@ def served_release(name):
         return None
 
 
+def sought_text(name, asked):
+    """Of a variable that was changed here only this server knows the value."""
+    if not isinstance(asked, dict):
+        return asked.encode("utf-8")
+    value = read_env(name).get(asked["variable"], "")
+    return value.encode("utf-8") if len(value) >= SHORTEST_KEY else None
+
+
 def cmd_shown(args):
     """Which of the given texts visitors of a site can read, by their numbers."""
     check_name(args.name)
-    texts = [text.encode("utf-8") for text in json.loads(sys.stdin.buffer.read().decode("utf-8"))]
+    texts = [sought_text(args.name, asked) for asked in json.loads(sys.stdin.buffer.read().decode("utf-8"))]
     site = os.path.realpath(site_path(args.name, "current"))
     shown = set()
     for path in (os.path.join(site, path) for path in files_below(site)):
@@ -167,7 +177,7 @@ def cmd_shown(args):
                 content = file.read()
             # Pictures and films may be most of a site.
             if b"\0" not in content[:8000]:
-                shown.update(number for number, text in enumerate(texts) if number not in shown and text in content)
+                shown.update(number for number, text in enumerate(texts) if text and number not in shown and text in content)
     return {"shown": sorted(shown)}
 
 
