@@ -15,6 +15,7 @@ import {
   type HostedApp,
   type HostingServer,
   inDoubleQuotes,
+  isForPages,
   withoutRemark,
 } from '#shared/online/hosting'
 import { errText } from './format.ts'
@@ -79,13 +80,28 @@ export function LogsPanel({ server, app }: PanelProps) {
 
 /** When the app runs with a change. */
 function whenTaken({ kind, state }: HostedApp): string {
-  if (kind === 'static') return 'Сайт возьмёт изменения при следующей публикации.'
+  if (kind === 'static') {
+    return 'Сайт возьмёт изменения при следующей публикации. Что попадёт на его страницы, прочтёт каждый посетитель.'
+  }
   if (state === 'stopped') return 'Приложение возьмёт изменения, когда вы его запустите.'
   return 'После изменения приложение перезапускается.'
 }
 
+/** Of an app with a server, whose pages were built with them. */
+function OnPages({ names }: { names: readonly string[] }) {
+  if (names.length === 0) return null
+  return (
+    <Hint>
+      Значения {names.join(', ')} стоят на страницах: их прочтёт каждый посетитель, а изменятся они там только после
+      новой публикации.
+    </Hint>
+  )
+}
+
 export function EnvPanel({ server, app }: PanelProps) {
   const [names, setNames] = useState<readonly string[]>()
+  /** Also those that were deleted since the panel was opened. */
+  const [onPages, setOnPages] = useState<readonly string[]>([])
   const [line, setLine] = useState('')
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
@@ -97,7 +113,9 @@ export function EnvPanel({ server, app }: PanelProps) {
       setSaving(change !== undefined)
       setError('')
       try {
-        setNames(await yelto.hostingEnv(server.id, app.name, change))
+        const now = await yelto.hostingEnv(server.id, app.name, change)
+        setNames(now)
+        setOnPages((known) => [...new Set([...known, ...now.filter(isForPages)])])
         return true
       } catch (failure) {
         setError(errText(failure))
@@ -125,6 +143,7 @@ export function EnvPanel({ server, app }: PanelProps) {
   return (
     <div className="hosting-panel">
       <Hint>Значения хранятся только на сервере и здесь не показываются. {whenTaken(app)}</Hint>
+      {app.kind !== 'static' && <OnPages names={onPages} />}
       <div className="hosting-chips">
         {names?.map((name) => (
           <span key={name} className="hosting-chip">

@@ -575,6 +575,20 @@ test('a variable that is saved stands there, also when the app crashes with it',
   expect([seen('Приложение упало при запуске'), seen('A')]).toEqual([true, true])
 })
 
+test('whoever changes a variable of the pages reads who sees it, and that they keep the former value for now', async () => {
+  let names = ['NEXT_PUBLIC_AI', 'TOKEN']
+  const hostingEnv = async (_server: string, _app: string, change?: { unset?: string[] }) => {
+    names = names.filter((name) => !change?.unset?.includes(name))
+    return names
+  }
+  await open([{ ...machine, apps: [app] }], { hostingEnv })
+  await press('Переменные')
+  const isTold = () => seen(/^Значения NEXT_PUBLIC_AI стоят на страницах: .*только после новой публикации/)
+  expect(isTold()).toBe(true)
+  await press('Удалить переменную NEXT_PUBLIC_AI')
+  expect([isTold(), seen('NEXT_PUBLIC_AI')]).toEqual([true, false])
+})
+
 test.each([
   [KEY_REFUSED, true],
   ['Сервер не отвечает по SSH', false],

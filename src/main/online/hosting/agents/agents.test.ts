@@ -515,7 +515,7 @@ test('an agent that gives pages a key reads that every visitor gets it', async (
   const key = `sk-proj-A1${'q7Zk'.repeat(8)}`
   const change = (set: object) => use('hosting_env', { app: 'site', set })
   expect(await change({ AI_KEY: key, VITE_AI_KEY: key, VITE_URL: 'https://a.example' })).toMatch(
-    /\. Ключи из VITE_AI_KEY прочтёт каждый посетитель: .*\. Переменные: A$/,
+    /\. Ключи из VITE_AI_KEY прочтёт каждый посетитель: .*\. На страницах VITE_AI_KEY, VITE_URL изменится только после новой публикации\. Переменные: A$/,
   )
   expect(await change({ AI_KEY: key })).not.toContain('посетитель')
 })

@@ -8,6 +8,7 @@ import {
   type HostedApp,
   type HostingServer,
   hostingAppName,
+  isForPages,
   isOutdated,
   isUsable,
   keyCommand,
@@ -216,7 +217,9 @@ const env: HostingTool = async ({ args, service, target }) => {
   const warning =
     shown.length > 0 &&
     `Ключи из ${shown.join(', ')} прочтёт каждый посетитель: такие переменные попадают на страницы. Обращайся к этим сервисам с сервера. `
-  return `${saved ? `Сохранено, ${takesChange(restarted)}. ` : ''}${refused}${warning || ''}${names}`
+  const onPages = changed.filter((name) => isForPages(name) && !kept.includes(name))
+  const later = onPages.length > 0 && `На страницах ${onPages.join(', ')} изменится только после новой публикации. `
+  return `${saved ? `Сохранено, ${takesChange(restarted)}. ` : ''}${refused}${warning || ''}${later || ''}${names}`
 }
 
 const app: HostingTool = async ({ args, service, agent, target, ask }) => {
