@@ -907,6 +907,16 @@ test.each([
   ['https://pay.example.org.evil.com', false],
 ])('%s is a payment page: %s', (page, is) => expect(isPaymentPage(page, ['pay.example.org'])).toBe(is))
 
+test('whoever binds a domain by hand reads where it leads, as an agent does', async () => {
+  const app = { kind: 'web', domains: ['shop.example', 'localhost'] }
+  const service = { server: async () => ({ host: '127.0.0.1' }), appDomain: async () => app }
+  const requests = hostingRequests(async () => service as never)
+  expect(await requests['hosting:domain']('s', 'a', 'add', 'LOCALHOST')).toMatchObject({
+    notice: expect.stringMatching(/^DNS (?:уже )?указывает на сервер \(127\.0\.0\.1\)/),
+  })
+  expect(await requests['hosting:domain']('s', 'a', 'remove', 'localhost')).toBe(app)
+})
+
 test('requests of pages are checked before anything begins', async () => {
   const service = vi.fn()
   const requests = hostingRequests(service)

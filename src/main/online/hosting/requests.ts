@@ -9,6 +9,7 @@ import type {
   OwnServerInput,
   RentedServerAction,
 } from '#shared/online/hosting'
+import { domainReply } from './domain-reply.ts'
 import { HostError, withLog } from './errors.ts'
 import type { HostingService } from './service.ts'
 
@@ -85,7 +86,12 @@ export function hostingRequests(service: () => Promise<HostingService>) {
     async 'hosting:domain'(id, name, action, domain) {
       if (action !== 'add' && action !== 'remove') throw new Error('Некорректное действие')
       const checked = [text(id, 100), text(name, 64), action, text(domain, 253)] as const
-      return told((await service()).appDomain(...checked))
+      const { appDomain, server } = await service()
+      const { host } = await server(checked[0])
+      const app = await told(appDomain(...checked))
+      if (action === 'remove' || app.kind === 'worker') return app
+      // The server writes it in its own way, as the last one.
+      return { ...app, notice: await domainReply(app.domains.at(-1) ?? '', host ?? '', 'Вам') }
     },
     'hosting:plans': async () => (await service()).money.plans(),
     async 'hosting:order'(request) {

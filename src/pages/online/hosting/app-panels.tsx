@@ -184,7 +184,9 @@ export function DomainsPanel({ server, app, busy, run }: PanelProps) {
   const key = `${server.id}:${app.name}:domain`
 
   async function bind() {
-    const isBound = await run(key, () => yelto.hostingDomain(server.id, app.name, 'add', domain), 'Домен привязан')
+    // What the user still has to do for it.
+    const add = async () => (await yelto.hostingDomain(server.id, app.name, 'add', domain)).notice
+    const isBound = await run(key, add, 'Домен привязан')
     if (isBound) setDomain((now) => (now === domain ? '' : now))
   }
   function unbind(bound: string) {

@@ -296,6 +296,15 @@ test('a domain that was refused can be corrected', async () => {
   expect([seen('Домен ещё не ведёт на этот сервер'), field.value]).toEqual([true, 'shop.example'])
 })
 
+test('whoever binds a domain reads what is still to be done for it', async () => {
+  const notice = 'Вам нужно создать у регистратора домена A-запись'
+  await open([{ ...machine, apps: [app] }], { hostingDomain: async () => ({ ...app, notice }) })
+  await press('Домен')
+  fireEvent.change(screen.getByLabelText('Домен'), { target: { value: 'shop.example' } })
+  await press('Привязать')
+  expect(seen(`Домен привязан. ${notice}`)).toBe(true)
+})
+
 test('whoever signs in sees at once what the cloud has for him', async () => {
   let userId: string | undefined
   let asked = 0

@@ -11,10 +11,10 @@ import {
 } from '#shared/online/hosting'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { createOverview } from '../cloud/overview.ts'
+import { dnsAdvice } from '../domain-reply.ts'
 import { CloudError, HostError } from '../errors.ts'
 import type { HostingService } from '../service.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
-import { dnsAdvice } from './domain-reply.ts'
 import { hostingToolHandler } from './handler.ts'
 import { ago, clip, rub } from './texts.ts'
 
@@ -526,10 +526,13 @@ test('nobody is promised a page at the domain of a bot', async () => {
 })
 
 test.each([
-  [['10.0.0.1'], 'DNS уже указывает на сервер (10.0.0.1)', false],
-  [['10.0.0.1', '10.9.9.9'], 'и на другие адреса: 10.9.9.9.', true],
-  [['10.9.9.9'], 'A-запись: shop.example → 10.0.0.1 (сейчас домен указывает на 10.9.9.9)', true],
-  [[], 'A-запись: shop.example → 10.0.0.1. HTTPS', false],
+  [{ ipv4: ['10.0.0.1'] }, 'DNS уже указывает на сервер (10.0.0.1): HTTPS выпустится в течение минуты', false],
+  [{ ipv4: ['10.0.0.1', '10.9.9.9'] }, 'и на другие адреса: 10.9.9.9.', true],
+  [{ ipv4: ['10.9.9.9'] }, 'A-запись: shop.example → 10.0.0.1 (сейчас домен указывает на 10.9.9.9)', true],
+  [{ ipv4: [] }, 'A-запись: shop.example → 10.0.0.1. HTTPS', false],
+  // That of the former hosting, which stays when only the other record is changed.
+  [{ ipv4: ['10.0.0.1'], ipv6: ['fd00::9'] }, 'https://shop.example. У домена есть и AAAA-запись: fd00::9.', true],
+  [{ ipv4: [], ipv6: ['fd00::9'] }, 'У домена есть и AAAA-запись: fd00::9.', true],
 ])('a domain that leads to %j is ready only when it leads nowhere else', (pointed, told, hasOthers) => {
   const advice = dnsAdvice('shop.example', '10.0.0.1', pointed)
   expect(advice).toContain(told)
