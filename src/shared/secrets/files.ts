@@ -97,8 +97,30 @@ const PROFILES_OF_DBT = /(?:^|\/)profiles\.ya?ml$/i
 const PASSWORD_OF_DBT =
   /(?<!\S)(?:pass|\w{0,40}(?:password|passphrase|token|secret(?:_access_key)?)):[ \t]{1,9}(?!["']?(?:[$<{([*#]|your|(?:postgres|airflow|change_?me|example)["']?(?!\S)|[\w-]{0,40}password))["']?[^\s"']{6,99}/i
 
-/** Sources that are there for logins. As examples they have none, or one that is made up. */
+/**
+ * Those of a mode, in Vite, Create React App, Expo and others, and React Native's: by custom they lie in git, and servers build
+ * from there.
+ */
+const SETTINGS_OF_BUILD = /(?:^|\/)(?:\.env\.(?:prod(?:uction)?|dev(?:elopment)?|stag(?:e|ing)|test)|\.xcode\.env)$/i
+/** The text may have been read byte by byte. */
+const inBytes = (word: string) => String.fromCharCode(...new TextEncoder().encode(word))
+const IN_RUSSIAN = ['арол', 'АРОЛ'].flatMap((end) => [end, inBytes(end)]).join('|')
+const ADDRESS = String.raw`(?:https?|wss?)://[\w.-]+(?::\d+)?(?:/(?:v\d{1,2}|[a-z]{1,15}))*/?`
+const FOR_EVERYBODY = [
+  // Of words alone: another one may have a password that was in use before.
+  String.raw`#(?![^\n]*(?:pass|pwd|secret|token|key|${IN_RUSSIAN}))(?: [^\n:=\d]*)?`,
+  // Every visitor gets what has such a name. Other paths may open something by themselves, as that of a webhook.
+  String.raw`(?:VITE|REACT_APP|VUE_APP|(?:EXPO_|NEXT_|NUXT_)?PUBLIC)_\w+=(["']?)${ADDRESS}\1`,
+  String.raw`\w+=(?:true|false)|NODE_ENV=[a-z]{1,11}`,
+  String.raw`export NODE_BINARY=\$\(command -v node\)`,
+].join('|')
+/** Each other line may be one. */
+const PASSWORD_OF_BUILD = new RegExp(String.raw`(?<![^\n])(?!(?:${FOR_EVERYBODY})?\r?(?:\n|$))[^\n]+`, 'i')
+
+/** Files that are there for logins, or may have them. As examples they have none, or one that is made up. */
 const passwordExpectedIn = (path: string): RegExp | undefined => {
+  // Not a copy of one, which nobody would build from.
+  if (SETTINGS_OF_BUILD.test(path)) return PASSWORD_OF_BUILD
   const original = originalOf(path)
   if (SETTINGS_OF_SITE.test(original)) return PASSWORD_OF_SITE
   if (PROFILES_OF_DBT.test(original)) return PASSWORD_OF_DBT

@@ -511,6 +511,41 @@ test.each([
   expect(profiles.map((text) => isHarmless('dbt/profiles.yml', text))).toEqual([false, true])
 })
 
+test.each([
+  'VITE_API_URL=https://api.shop.ru/api/v1\r\nVITE_WITH_CART=true\r\n',
+  '# Адрес API на проде\n\nNEXT_PUBLIC_API_URL="https://api.shop.ru:8443"\nNODE_ENV=production',
+])('settings that every visitor of a site gets are made for git, but none with a line that may be a secret', (text) => {
+  const areHarmless = (path: string, texts: string[]) => texts.map((each) => isHarmless(path, each))
+  const asBytes = Buffer.from(text).toString('latin1')
+  expect(areHarmless('web/.env.production', [text, asBytes])).toEqual([true, true])
+  const open = [
+    'DB_PASSWORD=zimazima',
+    'API_URL=https://api.shop.ru',
+    'VITE_ADMIN=zimazima',
+    'VITE_DB_URL=https://shop:zimazima@db.shop.ru',
+    'VITE_HOOK_URL=https://hook.shop.ru/k2v9xq7wb3nd8fz1',
+    'VITE_HOOK_URL=https://hook.shop.ru/?key=zimazima',
+    'VITE_API_URL=https://api.shop.ru zimazima',
+    '# DB_PASSWORD=zimazima',
+    '# Password zimazima',
+    '# Пароль админки zimazima',
+    Buffer.from('# пароль админки zimazima').toString('latin1'),
+    'export DB_PASSWORD=true\\',
+    'zimazima',
+  ]
+  const around = open.flatMap((line) => [`${text}\n${line}`, `${line}\n${text}`, `${line}\r\n${text}`])
+  expect(around.filter((each) => isHarmless('web/.env.production', each))).toEqual([])
+  for (const path of ['.env', '.env.local', '.env.production.local', '.env.production copy', '.env.bak']) {
+    expect([path, isSecretFile(path), isHarmless(path, text)]).toEqual([path, true, false])
+  }
+})
+
+test('megabytes of blanks in settings for a build do not hold up the search', () => {
+  const blanks = ' '.repeat(1_000_000)
+  const texts = [`#${blanks}=`, `${blanks}`, `VITE_A=https://a${'/a'.repeat(500_000)}?`, '#'.repeat(1_000_000)]
+  expect(texts.map((text) => isHarmless('.env.test', text))).toEqual([false, false, false, false])
+})
+
 const ENC = (data: string) => `ENC[AES256_GCM,data:${data}=,iv:Zm9v+/8=,tag:YmFy/w==,type:str]`
 const SOPS = `sops:\n    age:\n        - recipient: age1q2w3e\n          enc: |\n            YWdl==\n    mac: ${ENC('bWFj')}\n    version: 3.9.0`
 const manifest = (kind: string, rest: string) =>
