@@ -133,6 +133,17 @@ export async function hiddenSecrets(dir: string): Promise<string[]> {
   return hiddenBy(await topLevelOf(dir), lines, lines.map(pathOf))
 }
 
+/** For this computer alone, whatever they hold. */
+const LOCAL = /\.local$/i
+
+/** Those of a checkout's paths that git may lack though a build from there needs them: only these rules hide them. Never rejects. */
+export async function unversionedAmong(checkout: string, paths: readonly string[]): Promise<string[]> {
+  if (paths.length === 0) return []
+  const hidden = await hiddenSecrets(checkout).catch((): string[] => []) // the list may lead out of the project
+  const top = await topLevelOf(checkout)
+  return paths.filter((path) => hidden.includes(join(top, path)) && !LOCAL.test(path))
+}
+
 /** The usual `node_modules/` matches no link. Committed and released, the link would replace the real folder. */
 export const excludeLinks = (repo: string, paths: readonly string[]): Promise<void> =>
   excludeFromGit(repo, paths.map(lineFor), LINKS_HEADING)

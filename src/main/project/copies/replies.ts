@@ -167,8 +167,8 @@ export const withFound = (
 /** What makes the main folder differ from the copy in which the agent has checked its work. */
 function differences(repo: string, released: Released, contents: ReleasedContents, failure: string): string[] {
   const { left, submodules, undone } = released
-  const { settingsInTheWay, settingsKept, packages, environments, sources, repositories, unseen, worktrees, staying } =
-    contents
+  const { unversioned, settingsInTheWay, settingsKept, packages, environments, sources } = contents
+  const { repositories, unseen, worktrees, staying } = contents
   const databases = [...new Set([...released.databases, ...contents.databases])]
   const suspected = staying.filter(isSecretFile)
   const others = staying.filter((path) => !isSecretFile(path))
@@ -203,6 +203,10 @@ function differences(repo: string, released: Released, contents: ReleasedContent
     [
       environments,
       `Terraform в основной папке настроен на другое окружение (${named(environments, '; ')}). До apply спроси пользователя, куда применять, и задай это явно, не меняя его выбор: TF_WORKSPACE или init с нужным backend-config и своим TF_DATA_DIR вне проекта. План построй заново.`,
+    ],
+    [
+      unversioned,
+      `В git их нет, их имена похожи на секреты: ${named(unversioned)}. Если проект собирают из git и секретов в них нет, закоммить их в копии (git add -f) и повтори start.`,
     ],
     [
       settingsInTheWay,
@@ -255,6 +259,7 @@ function whatToCheck({ incoming, differs, edits }: Released, isNamed: boolean): 
 
 const NOTHING: ReleasedContents = {
   settings: [],
+  unversioned: [],
   settingsInTheWay: [],
   settingsKept: [],
   packages: [],

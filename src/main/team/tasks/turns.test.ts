@@ -226,7 +226,7 @@ test('what the agent has changed outside git, and what nobody has told it to com
     project.write({ 'CLAUDE.local.md': 'Два', 'dist/app.js': 'Раз' })
     copy.write({ '.env': 'A=1\nB=2\n', '.mcp.json': '{"mcpServers":{}}', [`${skill}/SKILL.md`]: 'Два' })
     copy.commit({ 'hello.txt': '' })
-    copy.write({ 'intro.mp4': Buffer.alloc(9_000_000), 'dist/app.js': 'Два' })
+    copy.write({ 'intro.mp4': Buffer.alloc(9_000_000), 'prod.env': 'DB_PASSWORD=zimazima', 'dist/app.js': 'Два' })
   })
   const { digest } = await inspectWorkspace(project.root)
   const workspaceConsent = { digest, privateData: true }
@@ -235,6 +235,6 @@ test('what the agent has changed outside git, and what nobody has told it to com
   await service.start(id)
   const { events, workspace } = await reaches(id, 'done')
   expect(events.at(-1)?.message).toBe(
-    `Результат принят. Push и deploy не выполнялись. Файлы вне Git, изменённые агентом, остались в его копии ${workspace?.worktree}: .mcp.json, ${skill}, .env. Агент не закоммитил, и в результат не вошло: intro.mp4 (больше 8 МБ). Это осталось в ${workspace?.worktree}.`,
+    `Результат принят. Push и deploy не выполнялись. Файлы вне Git, изменённые агентом, остались в его копии ${workspace?.worktree}: .mcp.json, ${skill}, .env. Агент не закоммитил, и в результат не вошло: prod.env (похоже на секрет), intro.mp4 (больше 8 МБ). Это осталось в ${workspace?.worktree}.`,
   )
 })

@@ -34,6 +34,7 @@ import { hiddenWork, hidePrivateIn, ignoredWork, misnamedWork } from '#main/proj
 import { cut, messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import { isTaskWorktree } from '#shared/project/git'
+import { isSecretFile } from '#shared/secrets'
 import type { TaskRecord, TaskWorkspace } from '#shared/team/tasks'
 import { changedPrivate } from './workspace/private-files.ts'
 
@@ -80,14 +81,15 @@ async function uncommittedIn({ root, worktree, leftBySetup = [] }: TaskWorkspace
 export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (await uncommittedIn(copy)).unsaved
 
 /**
- * Those that may belong to the result all the same, as a film that the agent was to make. But where the user has such a build
+ * Those that may belong to the result all the same, as a film that the agent was to make, or that the user needs with it, as the
+ * settings of a server. But where the user has such a build
  * too, and doesn't commit it, each task would be told to lack it.
  */
 export async function heldBackIn(copy: TaskWorkspace): Promise<LeftOut[]> {
   const { heldBack } = await uncommittedIn(copy)
   const isUsualBuild = (path: string) =>
     path.endsWith('/') && isOutputFolder(basename(path)) && existsSync(join(copy.root, path))
-  return heldBack.filter(({ path, isPrivate }) => !isPrivate && !isUsualBuild(path))
+  return heldBack.filter(({ path, isPrivate }) => (!isPrivate || isSecretFile(path)) && !isUsualBuild(path))
 }
 
 /** One of the copies that a task has had. */

@@ -172,6 +172,27 @@ test('settings go both ways: from the user when he answers, from the agent with 
   expect(copy.read('CLAUDE.local.md') === grown).toBe(true)
 })
 
+test('what a site is built with reaches git, and of a file that may hold a secret its agent hears that git lacks it', async () => {
+  const { main, app } = await openProject({ '.gitignore': '' })
+  const copy = await app.launch('pane-a')
+  const settings = 'VITE_API_URL=https://api.shop.ru\n'
+  copy.write({ '.env.production': settings, '.env.staging': 'APP_NAME=Магазин\n', '.env.local': 'PORT=3001\n' })
+  const { text } = await app.ask('pane-a', 'start')
+  const inGit = () => main.committed().filter((path) => path.startsWith('.env'))
+  expect(inGit()).toEqual(['.env.production'])
+  expect(text).toContain('В git их нет, их имена похожи на секреты: .env.staging. ')
+
+  // No later change of it takes a password along.
+  copy.write({ '.env.production': `${settings}DB_PASSWORD=zimazima\n`, 'a.txt': 'работа' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('.env.production (внутри ключ, токен или пароль)')
+  expect(main.git('show', 'HEAD:a.txt', 'HEAD:.env.production')).toBe(`работа${settings.trim()}`)
+
+  copy.git('add', '-f', '.env.staging')
+  copy.git('commit', '-q', '-m', 'настройки')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('.env.staging'), inGit()]).toEqual(['APP_NAME=Магазин\n', ['.env.production', '.env.staging']])
+})
+
 test('what the user saves in his settings just as a release writes them stays', async () => {
   const { main, app } = await openProject({ '.gitignore': '.env\n' })
   main.write({ '.env': 'KEY=1\n' })

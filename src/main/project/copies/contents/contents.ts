@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
 import { databaseOf, isOfDatabase } from '#main/base/git'
 import { MEMORY_FOLDER } from '#main/project/notes'
-import { forgetLinks } from '../excludes.ts'
+import { forgetLinks, unversionedAmong } from '../excludes.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { type WorkApart, workApart, workInside, workUnseen } from '../work-inside.ts'
 import { entryAt } from '../working-tree.ts'
@@ -33,6 +33,8 @@ import type { TreeCalls } from './thread.ts'
 export interface ReleasedContents {
   /** settings files that went to the main folder with what the agent has changed in them, and keys that it has made */
   settings: string[]
+  /** those of them that only the application's own rules keep out of git, by their names */
+  unversioned: string[]
   /** those that the user has changed too, in the same places */
   settingsInTheWay: string[]
   /** those in which the user's own values stayed */
@@ -194,6 +196,7 @@ export function createContents(calls: TreeCalls) {
         .filter(({ packages }) => packages.length > 0)
       return {
         settings: [...released, ...keys],
+        unversioned: await unversionedAmong(paneCopy.copy, released),
         settingsInTheWay: inTheWay,
         settingsKept: kept,
         packages,
