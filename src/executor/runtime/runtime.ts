@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan, StartForbidden } from '#main/programs/chats'
 import { taskPackages, treesInThread } from '#main/project/copies'
+import { notesForAgents } from '#main/project/notes'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
 import { textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
@@ -57,6 +58,7 @@ export class HeadlessTaskRuntime {
           if (event) this.publish('chat.event', event)
         }
       },
+      notesOf: notesForAgents,
       attention: (item, { id: chatId }) => {
         this.publish('attention', { item, chatId })
         this.unheard.called(chatId, item)

@@ -45,6 +45,8 @@ export interface ChatManagerDeps {
   newChatId?(): string
   /** Without this function there are only threads. */
   agentContext?(agentId: string): Promise<AgentContext | undefined>
+  /** The notes' folder of a project, if its agents are to know of any. */
+  notesOf?(project: string): Promise<string>
   agentSession?(agentId: string, chatId: string): Promise<AgentSession | undefined>
   /** The record still has the status that it had during the turn. */
   onTurnEnd?(meta: ChatMeta, event: ChatEvent<'turn.end'>): void

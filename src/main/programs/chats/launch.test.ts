@@ -44,6 +44,26 @@ test('what was chosen for the project counts for a task in its copy', async () =
   expect(JSON.parse(readFileSync(ofClaude.config.mcpConfigFile ?? '', 'utf8'))).toEqual({ mcpServers: { db } })
 })
 
+test('an agent hears of the project’s notes, and that of a task reads them in the project without asking', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
+  const notes = join(main.root, '.yeltomemory')
+  const { thread, say } = createTestManager({ notesOf: async (project) => (project === main.root ? notes : '') })
+  const copy = join(main.home, 'copy')
+  main.git('worktree', 'add', '-b', 'yelto/task-1', copy)
+  const heard = async (chat: Parameters<typeof thread>[0]) => {
+    const { systemPromptFile, settingsFile } = (await say(await thread(chat))).config
+    const [line] = /Память проекта: .+/.exec(readFileSync(systemPromptFile, 'utf8')) ?? []
+    return [line, settingsFile && readFileSync(settingsFile, 'utf8').includes(`Read(/${notes}/**)`)]
+  }
+  const line = (rest: string) => `Память проекта: до работы прочитай нужные заметки прямо в ${notes}, ${rest}.`
+  const ofTask = { cwd: copy, gitBranch: 'yelto/task-1' }
+  expect((await heard({ cwd: main.root }))[0]).toBe(line('важные решения записывай туда же'))
+  expect(await heard(ofTask)).toEqual([line('сам их не меняй'), true])
+  expect((await heard({ ...ofTask, engine: 'opencode' }))[0]).toBe(undefined)
+  expect((await heard({ cwd: main.home }))[0]).toBe(undefined)
+})
+
 test('only in the copy of a task Poetry and Pipenv keep their environments in the project', async () => {
   createDataFolder()
   const { thread, say } = createTestManager()

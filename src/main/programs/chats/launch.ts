@@ -17,6 +17,7 @@ import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, platform, writeJsonAtomic } from '#shared/platform'
 import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
+import { aboutNotes } from '#shared/project/notes'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig, Instructions } from './engine.ts'
 import { isAwaited } from './meta.ts'
@@ -36,7 +37,12 @@ async function writeSecret(path: string, value: object): Promise<string> {
   return path
 }
 
-async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: ChatManagerDeps) {
+async function prepareContext(
+  meta: ChatMeta,
+  dir: string,
+  { notes, projectNotes }: { notes: string; projectNotes: string },
+  deps: ChatManagerDeps,
+) {
   const { kind, engine, readOnly, cwd, agentId, routineRunId } = meta
   const context = agentId ? await deps.agentContext?.(agentId) : undefined
   if (agentId && !context) throw new Error('агент удалён')
@@ -46,7 +52,7 @@ async function prepareContext(meta: ChatMeta, dir: string, notes: string, deps: 
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && namesLeftOut(context.memory, memory)
   const keepsServices = Boolean(routineRunId && !platform.isWindows)
-  const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), keepsServices, cwd, ...context }
+  const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), keepsServices, cwd, projectNotes, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []
@@ -109,9 +115,17 @@ export async function prepareLaunch(
   if (isOfTask) deny.push('EnterWorktree')
   // There a failed check has left its reports. Asked for each, the user would find the task waiting for him.
   const allow = isOfTask ? [`Read(/${inRules(dirname(cwd))}/check-*/**)`] : []
+  // The copy of a task has no notes. An analysis and OpenCode would have to ask for each that they read outside of it.
+  const mayRead = !isOfTask || (!readOnly && engine !== 'opencode')
+  const notes = (meta.kind === 'thread' && mayRead && (await deps.notesOf?.(chosenFor))) || ''
+  if (isOfTask && notes) allow.push(`Read(/${inRules(notes)}/**)`)
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
-  const context = await prepareContext(meta, dir, [own.notes, news].filter(Boolean).join('\n'), deps)
+  const told = {
+    notes: [own.notes, news].filter(Boolean).join('\n'),
+    projectNotes: notes && aboutNotes(notes, readOnly || isOfTask),
+  }
+  const context = await prepareContext(meta, dir, told, deps)
   const { systemPromptFile, instructions, addDirs, untrustedDirs, access } = context
   // A teammate who may only read would hand over its answer as a plan, which nobody is there to approve. Others are in this
   // mode because the user wants a plan.

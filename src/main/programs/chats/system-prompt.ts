@@ -120,12 +120,14 @@ interface SystemPromptInput extends Partial<AgentContext> {
   /** The date; empty for none. */
   today?: string
   workspaceName?: string
+  /** What is to be said of the project's notes. */
+  projectNotes?: string
   /** See `namesLeftOut`. */
   notesLeftOut?: string
 }
 
 export function buildSystemPrompt(input: SystemPromptInput): string {
-  const { kind, cwd, workspaceName, agent, memory = [], notesLeftOut, skills = [] } = input
+  const { kind, cwd, workspaceName, projectNotes, agent, memory = [], notesLeftOut, skills = [] } = input
   const { today = new Date().toLocaleDateString('sv') } = input
   const notes = memory.map(noteText)
   if (agent && notesLeftOut) {
@@ -144,6 +146,7 @@ export function buildSystemPrompt(input: SystemPromptInput): string {
     ...appRules(input),
     `${today && `Сегодня ${today}. `}Рабочая папка: ${cwd}`,
     kind === 'thread' && workspaceName && `Проект: ${workspaceName}`,
+    projectNotes,
     ...section('О тебе', agent ? aboutAgent(agent) : []),
     ...section('Память', notes),
     ...section('Твои скиллы', skillLines),

@@ -56,13 +56,13 @@ async function hasNeighbours(copy: string): Promise<boolean> {
 
 /**
  * `isNameless`: git doesn't know the user's name. `leftOut`: ignored folders and files of the main folder that the copy has no
- * room for, or not readable. `memory`: the project's notes, where git tracks them and changes come to the copy only by commits.
+ * room for, or not readable. `memory`: what is to be said of the project's notes.
  */
 export const copyInstructions = async (
   { cwd, repo, copy, branch, begunWithout }: PaneCopy,
   leftOut: readonly string[],
   isNameless: boolean,
-  memory?: string,
+  memory: string,
 ): Promise<string> =>
   [
     `ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd}; основная папка ${repo} — только выпущенное, её и чужие копии не правь. Чего другое окно не выпустило, читай в его копии (git worktree list).`,
@@ -88,7 +88,7 @@ export const copyInstructions = async (
           `- Не поместились в копию или закрыты от чтения и остались только в основной папке: ${leftOut.slice(0, MOST_NAMED).join(', ')}. Там их не меняй; зависимости установи в копии сам.`,
         ]
       : []),
-    ...(memory ? [`- Память проекта общая для всех окон: заметки читай и правь прямо в ${memory}.`] : []),
+    ...(memory ? [`- ${memory}`] : []),
     '- Пользователю механику копий не объясняй: «выпускаю», «жду очереди», «выпущено». До выпуска в его папке и на его localhost твоей работы нет: закончив то, что он захочет там увидеть, скажи об этом одной фразой и предложи перенести. Просит только перенести — start и сразу done, без выкатки и push.',
     '- Если в основной папке выбрали другую ветку или откатили эту, копия следует за ней: пропавшее из выпущенного не делай заново, а спроси.',
     await sharedByCopies(basename(copy), repo, copy),

@@ -76,6 +76,27 @@ test.each([
   expect(isLong ? readFileSync(file, 'utf8') : text).toContain(isLong ? 'Телефоны и эмуляторы' : 'docker compose up')
 })
 
+test('agents with and without a copy hear of the notes that somebody has written, where the project is trusted', async () => {
+  const { main, app } = await openProject()
+  const heard = async (paneId: string, agent = 'claude') => {
+    const { extras } = await app.launch(paneId, { agent })
+    const file = extras.promptFiles?.plain
+    const text = file ? readFileSync(file, 'utf8') : extras.configOverrides.join()
+    return /Память проекта: .+? прямо в ([^ ,]+), важные решения записывай туда же/.exec(text)?.[1]
+  }
+  main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/Память.md': 'Руководство' })
+  expect(await heard('pane-a')).toBe(undefined)
+  main.write({ '.yeltomemory/база.md': 'Таблицу orders не трогать' })
+  expect([await heard('pane-a'), await heard('pane-b', 'codex')]).toEqual(['.yeltomemory', '.yeltomemory'])
+  app.save(['pane-c'], { parallel: false })
+  expect(await heard('pane-c')).toBe('.yeltomemory')
+
+  app.save(['pane-d'])
+  main.git('add', '-f', '.yeltomemory/база.md')
+  main.git('commit', '-q', '-m', 'заметки')
+  expect(await heard('pane-d')).toBe(main.path('.yeltomemory'))
+})
+
 test('of what agents share, each hears what its project has, in whatever folder or submodule', async () => {
   const { main, app } = await openProject({
     'board/platformio.ini': '',

@@ -3,9 +3,10 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { safeFile, trackedIn } from '#main/base/git'
 import { projectFile } from '#main/base/path-guards'
-import { MEMORY_FOLDER } from '#main/project/notes'
+import { MEMORY_FOLDER, notesForAgents } from '#main/project/notes'
 import { objectOrEmpty, onlyTexts, serialQueues } from '#shared/base'
 import { atomicJsonFile, copyFileAtomic, fileDigest, hasLostName, pathKey, writeIfMissing } from '#shared/platform'
+import { aboutNotes } from '#shared/project/notes'
 import type { PaneCopy } from './pane-copy.ts'
 import { ownFolderOf } from './reattachment.ts'
 import { entryAt } from './working-tree.ts'
@@ -142,10 +143,10 @@ export async function joinMemory(copies: Iterable<PaneCopy>): Promise<void> {
   }
 }
 
-/** Where the notes are that don't come to the copy by themselves; nothing when there are none. */
-export async function memoryElsewhere(paneCopy: PaneCopy): Promise<string | undefined> {
-  const { main } = foldersOf(paneCopy)
-  if (!(await entryAt(main))) return undefined
-  const tracked = await trackedNotes(paneCopy.repo, main).catch(() => new Set())
-  return tracked.size > 0 ? main : undefined
+/** For the copy's agent; empty where there are no notes. Those that git tracks don't come to the copy by themselves. */
+export async function aboutMemory(paneCopy: PaneCopy): Promise<string> {
+  const notes = await notesForAgents(dirname(foldersOf(paneCopy).main))
+  if (!notes) return ''
+  const tracked = await trackedNotes(paneCopy.repo, notes).catch(() => new Set())
+  return aboutNotes(tracked.size > 0 ? notes : MEMORY_FOLDER)
 }

@@ -7,9 +7,11 @@ import { IN_COPY } from '#main/base/processes'
 import { claudeProjectKey, locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
+import { MEMORY_FOLDER, notesForAgents } from '#main/project/notes'
 import { serialQueues } from '#shared/base'
 import { isInside, pathKey } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
+import { aboutNotes } from '#shared/project/notes'
 import { trustCopyForClaude } from './claude-trust.ts'
 import { ClosedCopies } from './closed-copies.ts'
 import type { Contents } from './contents/contents.ts'
@@ -27,7 +29,7 @@ import {
   type Participant,
 } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
-import { joinMemory, memoryElsewhere } from './memory.ts'
+import { aboutMemory, joinMemory } from './memory.ts'
 import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy.ts'
 import { bringRules } from './project-changes.ts'
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
@@ -120,7 +122,8 @@ export class PaneCopies {
     if (moved) this.deps.moved(paneId, options.cwd)
     panes.startedIn.set(paneId, options.cwd)
     const rules = place ? await this.instructionsFor(place, program) : instructionsBesideCopies(options.cwd)
-    const told = [rules, news].filter(Boolean).join('\n\n')
+    const notes = typeof place === 'object' ? '' : await notesForAgents(options.cwd)
+    const told = [rules, notes && aboutNotes(MEMORY_FOLDER), news].filter(Boolean).join('\n\n')
     if (told) await participant.instruct(launch, told)
     instructResumed(launch, told, moved)
   }
@@ -157,7 +160,7 @@ export class PaneCopies {
     if (place === 'direct') return directInstructions()
     const [leftOut, memory, isNamed, servers] = await Promise.all([
       this.deps.contents.leftOut(place),
-      memoryElsewhere(place),
+      aboutMemory(place),
       knowsAuthor(place.copy),
       aboutServers(place, program),
     ])

@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitLineOrEmpty } from '#main/base/git'
 import { existingFolder, projectFile } from '#main/base/path-guards'
+import { isTrusted } from '#main/base/trust'
 import { decodeText, fsWrite } from '#main/project/files'
 import { orMissing, readWithRetry, writeIfMissing } from '#shared/platform'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
@@ -87,6 +88,16 @@ export async function readNotes(root: string): Promise<WholeNote[] | undefined> 
     }
   }
   return notes.sort((a, b) => b.updatedAt - a.updatedAt)
+}
+
+/**
+ * The folder of notes of which agents are told; empty where nobody has written any beside the guide, or where the user doesn't trust
+ * whoever has.
+ */
+export async function notesForAgents(root: string): Promise<string> {
+  const files = await noteFiles(root).catch((): string[] => [])
+  const hasOwn = files.some((file) => !sameNote(file, GUIDE_NAME))
+  return hasOwn && (await isTrusted(root)) ? folderOf(root) : ''
 }
 
 export async function listMemory(root: string): Promise<MemoryList> {

@@ -20,6 +20,7 @@ import type { Harness } from '#main/programs/harness'
 import type { Skills } from '#main/programs/skills'
 import type { Terminals } from '#main/programs/terminals'
 import { projectOf } from '#main/project/copies'
+import { notesForAgents } from '#main/project/notes'
 import type { Teammates } from '#main/team/teammates'
 import { askConsent, type Shell } from '#main/window/shell'
 import { createEvents, type EventSource, textOnly, without } from '#shared/base'
@@ -137,6 +138,7 @@ export function createChatService(deps: ChatServiceDeps) {
       await agents.registry.init()
       return agents.registry.context(agentId)
     },
+    notesOf: notesForAgents,
     agentSession,
     onTurnEnd: (chat, end) => events.emit('turnEnded', chat, end),
   })

@@ -1,1 +1,1 @@
-export { type MemoryList, type MemoryNote, noteName, sameNote, wikiLinks } from './notes.ts'
+export { aboutNotes, type MemoryList, type MemoryNote, noteName, sameNote, wikiLinks } from './notes.ts'

@@ -29,5 +29,9 @@ export function noteName(typed: string): string {
   return name.slice(0, end)
 }
 
+/** For an agent. Git and most searches pass over the folder, so none comes upon it by itself. */
+export const aboutNotes = (folder: string, readOnly = false): string =>
+  `Память проекта: до работы прочитай нужные заметки прямо в ${folder}${readOnly ? ', сам их не меняй' : ', важные решения записывай туда же'}.`
+
 /** Some file systems tell no letter case apart. */
 export const sameNote = (a: string, b: string): boolean => noteName(a).toLowerCase() === noteName(b).toLowerCase()
