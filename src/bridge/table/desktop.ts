@@ -53,7 +53,10 @@ export const desktop = {
   openPath: request('shell:openPath', list({ path: text })).answers<string>(),
   showItemInFolder: request('shell:showItemInFolder', list({ path: text })).answers<void>(),
   pathInfo: request('shell:pathInfo', list({ path: text })).answers<PathInfo>(),
-  pathResolve: request('shell:pathResolve', record({ text }, { cwd: text })).answers<PathInfo & { path: string }>(),
+  /** `toOpen`: answers the project's own file for one in an agent's copy, unless that has newer work. */
+  pathResolve: request('shell:pathResolve', record({ text }, { cwd: text }, { toOpen: optional(flag) })).answers<
+    PathInfo & { path: string }
+  >(),
   /** Empty when it opened, else the reason. */
   openDoc: request('shell:openDoc', list({ path: text })).answers<string>(),
 

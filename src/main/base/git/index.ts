@@ -36,6 +36,7 @@ export {
   chosenBranch,
   commonDirOf,
   discardDirOf,
+  fileToOpen,
   followsOther,
   gitDirOf,
   goneUpstream,

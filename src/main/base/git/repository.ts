@@ -3,7 +3,7 @@ import { lstat, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { globalPath } from '#main/base/platform'
-import { isInside, isThere, namesIn, platform } from '#shared/platform'
+import { areSameFiles, isInside, isThere, namesIn, platform } from '#shared/platform'
 import { settingsInForce } from './own-settings.ts'
 import { placeAround } from './place.ts'
 import { GitError, isFolder } from './process.ts'
@@ -287,6 +287,33 @@ export function placeAfterCopy(path: string): string | undefined {
   const place = besideWhich(path.replace(AGENTS_COPY, ''))
   // The roles of a team work in copies of its own copy.
   return placeAfterCopy(place) ?? place
+}
+
+/** Whether an agent's copy has the file as the project has had it: then the project's own is the same, or newer. */
+async function hasNoWorkIn(path: string, copy: string, repo: string): Promise<boolean> {
+  const common = await gitLineOrEmpty(copy, ['merge-base', 'HEAD', await gitLineOrEmpty(repo, ['rev-parse', 'HEAD'])])
+  if (!common) return false
+  const file = relative(copy, path).replaceAll(sep, '/')
+  const [known, changed] = await Promise.all([
+    gitList(copy, ['ls-tree', '-z', '--name-only', common, '--', file]),
+    gitList(copy, ['diff', '--name-only', '-z', common, '--', file]),
+  ])
+  return known.length > 0 && changed.length === 0
+}
+
+/**
+ * The file to open where an agent has named one in its copy: the project's own, unless the copy has work in it that the project
+ * lacks. What the user corrects in the copy doesn't reach his project.
+ */
+export async function fileToOpen(path: string): Promise<string> {
+  const found = AGENTS_COPY.exec(path)
+  if (!found) return path
+  const copy = path.slice(0, found.index + found[0].length)
+  const place = besideWhich(path.replace(AGENTS_COPY, ''))
+  if (!statSync(place, { throwIfNoEntry: false })?.isFile()) return path
+  const repo = besideWhich(path.slice(0, found.index))
+  const isOwn = (await areSameFiles(path, place)) || (await hasNoWorkIn(path, copy, repo).catch(() => false))
+  return isOwn ? fileToOpen(place) : path
 }
 
 /**

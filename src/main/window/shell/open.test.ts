@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, wri
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { folderAt, testRepo } from '#main/base/git/testing'
 import { createOpener } from './open.ts'
 
 let folder: string
@@ -155,4 +156,35 @@ test.each([
   expect(await find()).toMatchObject({ exists: false })
   rmSync(copy, { recursive: true })
   expect(await find()).toMatchObject({ exists: true, path })
+})
+
+test('what an agent has made opens as the project has it by now, and from its copy until the project has it', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const copy = join(`${main.root}-worktrees`, 't-0123456789ab')
+  main.git('worktree', 'add', '-q', '-b', 'yelto/task-1', copy)
+  const inCopy = folderAt(copy)
+  inCopy.commit({ 'смета.csv': '1' })
+  inCopy.write({ 'черновик.csv': '1' })
+  const own = main.path('смета.csv')
+  const opens = async (name: string) => {
+    calls = []
+    const { openPath, pathResolve } = opener()
+    await openPath(join(copy, name))
+    return [calls, (await pathResolve(name, copy, true)).path, (await pathResolve(name, copy)).path]
+  }
+  const from = (path: string, name: string) => [[`open ${path}`], path, join(copy, name)]
+  expect(await opens('смета.csv')).toEqual(from(join(copy, 'смета.csv'), 'смета.csv'))
+
+  main.git('merge', '-q', '--no-ff', 'yelto/task-1')
+  expect(await opens('смета.csv')).toEqual(from(own, 'смета.csv'))
+  // The user has corrected it, and opens it once more.
+  main.write({ 'смета.csv': '2' })
+  expect(await opens('смета.csv')).toEqual(from(own, 'смета.csv'))
+  inCopy.write({ 'смета.csv': '3' })
+  expect(await opens('смета.csv')).toEqual(from(join(copy, 'смета.csv'), 'смета.csv'))
+
+  // Git knows nothing of this one.
+  expect(await opens('черновик.csv')).toEqual(from(join(copy, 'черновик.csv'), 'черновик.csv'))
+  main.write({ 'черновик.csv': '1' })
+  expect(await opens('черновик.csv')).toEqual(from(main.path('черновик.csv'), 'черновик.csv'))
 })

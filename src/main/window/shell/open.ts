@@ -1,7 +1,7 @@
 import { open, realpath, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { SystemOpener } from '#desktop'
-import { placeAfterCopy } from '#main/base/git'
+import { fileToOpen, placeAfterCopy } from '#main/base/git'
 import { isDocPath, isNetworkPath } from '#shared/base'
 import { pathCandidates } from './path-candidates.ts'
 
@@ -45,7 +45,8 @@ export interface Opener {
   openPath(path: string): Promise<string>
   showInFolder(path: string): void
   pathInfo(path: string): Promise<PathInfo>
-  pathResolve(text: string, cwd: string): Promise<PathInfo & { path: string }>
+  /** `toOpen`: see `fileToOpen`. */
+  pathResolve(text: string, cwd: string, toOpen?: boolean): Promise<PathInfo & { path: string }>
   openDoc(path: string): Promise<string>
 }
 
@@ -118,9 +119,10 @@ export function createOpener(deps: OpenDeps): Opener {
     },
 
     async openPath(raw) {
-      const path = raw.trim()
-      if (!path) return 'пустой путь'
-      if (isNetworkPath(path)) return 'сетевые пути (UNC) не открываем'
+      const named = raw.trim()
+      if (!named) return 'пустой путь'
+      if (isNetworkPath(named)) return 'сетевые пути (UNC) не открываем'
+      const path = await fileToOpen(named)
       const found = await look(path)
       if (!found.exists) return 'путь не найден'
       const names = (await faces(path)).map((name) => name.replace(/[/\\]+$/, ''))
@@ -141,10 +143,12 @@ export function createOpener(deps: OpenDeps): Opener {
       return !path || isNetworkPath(path) ? { exists: false, isDir: false } : look(path)
     },
 
-    async pathResolve(text, cwd) {
+    async pathResolve(text, cwd, toOpen) {
       const candidates = pathCandidates(text, cwd)
       const found =
         (await firstThere(candidates)) ?? (await firstThere(candidates.flatMap((path) => placeAfterCopy(path) ?? [])))
+      const path = found && toOpen ? await fileToOpen(found.path) : found?.path
+      if (path && path !== found?.path) return { ...(await look(path)), path }
       return found ?? { exists: false, isDir: false, path: '' }
     },
 

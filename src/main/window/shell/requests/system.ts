@@ -11,7 +11,7 @@ export function systemRequests(ui: () => Ui) {
     'shell:openPath': (path) => ui().opener.openPath(path),
     'shell:showItemInFolder': (path) => ui().opener.showInFolder(path),
     'shell:pathInfo': (path) => ui().opener.pathInfo(path),
-    'shell:pathResolve': ({ text, cwd }) => ui().opener.pathResolve(text, cwd),
+    'shell:pathResolve': ({ text, cwd, toOpen }) => ui().opener.pathResolve(text, cwd, toOpen),
     'shell:openDoc': (path) => ui().opener.openDoc(path),
 
     'clipboard:read': () => ui().desktop.clipboard.readText(),

@@ -8,6 +8,7 @@ import {
   pathToFileUrl,
   viewerKind,
 } from '#pages/kit/links'
+import { knows } from '#pages/kit/system'
 import { Menu, type MenuItem, showOverPage, tellWhy } from '#pages/kit/ui'
 import { openUrlInPane } from '#pages/model/browser'
 import { openInFiles } from '#pages/model/files'
@@ -41,9 +42,10 @@ function entriesFor(paneId: string, { path, isDir, line }: PathTarget): MenuItem
   const inBrowser = item('🌐 Открыть в браузере YeltoCode', () => {
     if (!openUrlInPane(pathToFileUrl(path), { paneId })) open()
   })
-  const inEditor = item(line ? `📝 Открыть в редакторе, строка ${line}` : '📝 Открыть в редакторе', () =>
-    openInFiles(path, { line, paneId }),
-  )
+  const inEditor = item(line ? `📝 Открыть в редакторе, строка ${line}` : '📝 Открыть в редакторе', async () => {
+    const found = knows('pathResolve') ? await yelto.pathResolve(path, '', true).catch(() => undefined) : undefined
+    openInFiles(found?.path || path, { line, paneId })
+  })
   const opening = isDir
     ? [item('📂 Открыть папку', open, 'open_path_explorer')]
     : [

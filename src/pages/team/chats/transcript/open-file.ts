@@ -14,7 +14,7 @@ async function resolve(text: string, root: string) {
   const { text: file, line = marked ? Number(marked[1]) : undefined } = splitLineSuffix(text.replace(LINE_MARK, ''))
   for (const reading of new Set([text, file].flatMap(withDecoded))) {
     // What can't be looked at is treated like what is not there.
-    const found = await yelto.pathResolve(reading, root).catch(() => undefined)
+    const found = await yelto.pathResolve(reading, root, true).catch(() => undefined)
     if (found?.exists) return { ...found, line: reading === text ? undefined : line }
   }
   return undefined
