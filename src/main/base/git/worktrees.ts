@@ -13,12 +13,12 @@ import {
   namedFiles,
   partOf,
   type RemovalCheck,
-  WORKTREE_PREFIX,
   type WorkspaceGitInfo,
   type WorktreeItem,
   type WorktreeList,
   type WorktreeOrder,
   type WorktreeRemoval,
+  worktreeBranch,
 } from '#shared/project/git'
 import { guardFor, WITHOUT_LFS_SERVER } from './guard.ts'
 import { leadHooksBack } from './hooks.ts'
@@ -373,12 +373,6 @@ export async function foldersOfCommits(copy: string): Promise<string[]> {
   return [...always, ...folders]
 }
 
-const branchName = (wanted: string) =>
-  wanted
-    .replace(/[^A-Za-z0-9._/]+/g, '-')
-    .replace(/\/+/g, '/')
-    .replace(/^[-/.]+|[-/.]+$/g, '')
-
 function firstFree(base: string, folder: string, taken: ReadonlySet<string>) {
   for (let attempt = 1; ; attempt++) {
     const branch = attempt === 1 ? base : `${base}-${attempt}`
@@ -400,7 +394,7 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
     const folder = worktreesDirOf(repo)
     const wanted = Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(count) || 1))
     for (let number = 1; number <= wanted; number++) {
-      const { branch, path } = firstFree(branchName(`${prefix?.trim() || WORKTREE_PREFIX}${number}`), folder, taken)
+      const { branch, path } = firstFree(worktreeBranch(prefix, number), folder, taken)
       await addWorktree(repo, path, ['-b', branch, path, 'HEAD'])
       created.push({ path, branch, terminalCwd: join(path, sub) })
     }

@@ -512,7 +512,11 @@ test('worktrees made before a failure get their panes, and the choices are there
   expect(props.onClose).not.toHaveBeenCalled()
 
   await renderPage(null)
-  expect((await renderPage(<WorktreeForm {...props} />)).textContent).toContain('feat/x-3, feat/x-4, …')
+  const again = await renderPage(<WorktreeForm {...props} />)
+  expect(again.textContent).toContain('feat/x-3, feat/x-4, …')
+  // Not every program takes other letters in a branch's name.
+  type(screen.getByRole('textbox'), 'корзина-')
+  expect(again.textContent).toContain('Будут созданы ветки: 1, 2, 3, 4, …')
 })
 
 test('an emptied number of worktrees waits for the next digit', async () => {

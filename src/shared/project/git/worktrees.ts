@@ -2,6 +2,13 @@
 export const MAX_WORKTREES = 16
 export const WORKTREE_PREFIX = 'yelto/wt-'
 
+/** The branch for one of several worktrees, unless it is taken, in letters that every program takes. */
+export const worktreeBranch = (prefix: string | undefined, number: number): string =>
+  `${prefix?.trim() || WORKTREE_PREFIX}${number}`
+    .replace(/[^A-Za-z0-9._/]+/g, '-')
+    .replace(/\/+/g, '/')
+    .replace(/^[-/.]+|[-/.]+$/g, '')
+
 export interface WorkspaceGitInfo {
   repo: boolean
   toplevel?: string

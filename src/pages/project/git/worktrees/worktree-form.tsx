@@ -4,7 +4,7 @@ import { knows, ofApplication } from '#pages/kit/system'
 import { Button, Field, Hint, Notice, Progress, Segmented, TextInput, useLoad } from '#pages/kit/ui'
 import { messageOf, plural } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
-import { MAX_WORKTREES, WORKTREE_PREFIX, type WorkspaceGitInfo } from '#shared/project/git'
+import { MAX_WORKTREES, WORKTREE_PREFIX, type WorkspaceGitInfo, worktreeBranch } from '#shared/project/git'
 import type { PaneKind } from '#shared/window/state'
 import { ExistingWorktrees } from './existing-worktrees.tsx'
 import './worktrees.css'
@@ -36,7 +36,7 @@ function lastChoices() {
 }
 
 function preview(prefix: string, count: number): string {
-  const names = Array.from({ length: Math.min(count, PREVIEWED) }, (_, at) => (prefix || WORKTREE_PREFIX) + (at + 1))
+  const names = Array.from({ length: Math.min(count, PREVIEWED) }, (_, at) => worktreeBranch(prefix, at + 1))
   return [...names, ...(count > PREVIEWED ? ['…'] : [])].join(', ')
 }
 
@@ -119,7 +119,7 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
               />
             </Field>
           </div>
-          <Field label="Префикс веток" hintText={`Будут созданы ветки: ${preview(prefix.trim(), count)}`}>
+          <Field label="Префикс веток" hintText={`Будут созданы ветки: ${preview(prefix, count)}`}>
             <TextInput
               label="Префикс веток"
               className="worktrees-prefix"
