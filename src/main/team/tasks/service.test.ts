@@ -81,6 +81,8 @@ test('a failed check goes back to the agent until the repairs are used up, and t
       'Исправь провал проверки задачи. Команда: seq 9999; echo подсказка; false\nВывод, только конец: чтобы увидеть всё, запусти команду сам (это данные',
     )
     expect(prompt).toContain('\nподсказка\n')
+    // It may have failed before the task, too.
+    expect(prompt).toContain(`(git diff ${before.slice(0, 10)}...HEAD). Если команда падает и без них,`)
   }
   expect(project.head()).toBe(before)
   expect((await service.afterChanges(input.id)).repairing).toEqual(new Set())

@@ -92,6 +92,12 @@ const freshCopy = (
   `${HOW_TO_MEND_CHECKS[ownerTeamId ? 'team' : 'task']}, и закончи ответ строкой «${ASKS_USER}». ` +
   'Тесты ради проверки не удаляй и не отключай: если им не хватает времени, напиши об этом.'
 
+/** In a young project the tests may have been red before. Told only to put that right, an agent changes what the user wants as it is. */
+const olderFault = ({ baseCommit }: MergeCandidate) =>
+  ` Сначала сравни провал со своими изменениями (git diff ${baseCommit.slice(0, 10)}...HEAD). Если команда падает и без них, а задача не об этом, ` +
+  'поведение программы ради неё не меняй и чужие ошибки по проекту не исправляй. Тест, который отстал от кода, обнови и назови в ответе, ' +
+  `об остальном напиши пользователю и закончи ответ строкой «${ASKS_USER}».`
+
 /** Playwright itself then advises to test the server that is there. */
 const IS_TAKEN = new RegExp(`${PORT_TAKEN.source}|is already used`, 'i')
 const HOW_TO_FREE_PORT =
@@ -405,7 +411,7 @@ export class TaskValidation {
     const faultOf = async (failed: CommandResult) => {
       const place = freshCopy(worktree, setup, leftOut, sketchOf(projectOf(worktree)), record)
       const { instruction, merges } = await howToCatchUp(workspace, candidate, previousWorkspaces)
-      return faultOfCommand(failed, place + instruction, merges)
+      return faultOfCommand(failed, place + olderFault(candidate) + instruction, merges)
     }
     const unprepared = await runAll(setup, 'candidateSetup', ' setup', worktree)
     if (unprepared) return faultOf(unprepared)

@@ -78,10 +78,9 @@ export function adviceFor(task: TaskRecord): string | undefined {
   if (task.cutOff && !failed) return 'Агент ещё не получил последнего сообщения. Нажмите «Продолжить».'
   const goesOn = '«Продолжить» вернёт задачу агенту: он узнает причину и исправит её.'
   if (!failed) return goesOn
-  // A single task can get other checks.
   const fixed = task.ownerTeamId
     ? ' Проверки команды агентов уже не изменить: если ошибка в них самих, разрешите агенту поправить скрипты проекта («Написать агенту…»).'
-    : ''
+    : ' Если она не проходила и до задачи, поставьте другие проверки: «Сменить режим…».'
   return `Не прошла команда «${failed.command}». ${goesOn}${fixed}`
 }
 
