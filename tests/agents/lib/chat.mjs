@@ -92,7 +92,11 @@ export async function playTurn(sent, program, signal) {
       await wait(Number(/sleep (\d+)/.exec(command)?.[1] ?? 0) * 1000)
       tool.end(true, 'ok')
     },
-    уточни: async (text) => answerWith(`Ответ: ${(await program.question?.(text, ['Да', 'Нет'])) ?? 'нет ответа'}`),
+    async уточни(text) {
+      // Without a tool for questions, the turn ends with it.
+      if (!program.question) return answerWith(text)
+      answerWith(`Ответ: ${(await program.question(text, ['Да', 'Нет'])) ?? 'нет ответа'}`)
+    },
     план: (text) => program.plan?.(text.replaceAll('\\n', '\n')),
     async поток(amounts) {
       const [count, perSecond = 200] = amounts.split(' ').map(Number)

@@ -24,6 +24,7 @@ export async function serveApp(thread, log) {
   let turn
   let calls = 0
   let asks = true
+  let asksBesideWork = true
   let goal
 
   const notify = (method, params) => writeLine({ method, params: { threadId, turnId, ...params } })
@@ -82,10 +83,14 @@ export async function serveApp(thread, log) {
         },
       }
     },
-    async question(question, labels) {
-      const options = labels.map((label) => ({ label, description: label }))
-      const questions = [{ id: 'choice', header: 'Выбор', question, options }]
-      return (await ask('item/tool/requestUserInput', { itemId: randomUUID(), questions })).answers.choice.answers[0]
+    /** It doesn't wait for the answer, which would come as a message in the turn, and soon takes the first one for given. */
+    get question() {
+      if (!asksBesideWork) return undefined
+      return (title, options) => {
+        const text = [title, ...options].join('\n- ')
+        item({ type: 'agentMessage', text, delivery: 'async', questions: [{ title, options }] }).complete()
+        return options[0]
+      }
     },
     plan: (explanation) =>
       notify('turn/plan/updated', {
@@ -138,6 +143,7 @@ export async function serveApp(thread, log) {
   function open({ threadId: wanted, model = thread.model, sandbox, approvalPolicy, config }) {
     thread.enterProject(config?.projects ?? {}, sandbox !== 'read-only')
     threadId = thread.open(wanted)
+    asksBesideWork = config?.['tools.experimental_request_user_input.enabled'] !== false
     if (!threadId) throw new Error(`no rollout found for thread id ${wanted}`)
     return { thread: { id: threadId }, model, sandbox: { type: SANDBOXES[sandbox] }, approvalPolicy }
   }

@@ -15,7 +15,7 @@ import { signInSettings } from '../../../src/main/programs/chats/users-own.ts'
 import { startChats } from './managed-chats.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { PIXEL, subscriptionFiles } from './subscriptions.ts'
-import { configure } from './turns.ts'
+import { configure, createTurns } from './turns.ts'
 
 let place: RealPanes
 const chats: TestChat[] = []
@@ -283,6 +283,14 @@ test.each(['default', 'acceptEdits'])(
     expect([toolOf(chat), chat.all('permission.request').length]).toMatchObject([{ ok: true }, 1])
   },
 )
+
+test('Codex has no tool for questions that it would soon answer itself, also in a thread from elsewhere', async () => {
+  const { sessionId } = await createTurns(place, 1)('codex')
+  const chat = open('codex', { sessionId })
+  await chat.turn('уточни Делать?; ответь 42')
+  expect(place.model.bodies.at(-1)).toContain('unsupported call: request_user_input_async')
+  expect(textsOf(chat)).toEqual(['42'])
+})
 
 test('Claude Code asks its questions, and changes model and mode without a restart', async () => {
   const chat = open('claude')

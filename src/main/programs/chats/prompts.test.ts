@@ -32,6 +32,7 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
   })
   // Codex has no such tool.
   expect(prompt).not.toContain('AskUserQuestion')
+  expect(prompt).toContain('заверши ход вопросом')
   expect(afterRules(prompt).split('\n').slice(1)).toEqual([
     '',
     '# О тебе',

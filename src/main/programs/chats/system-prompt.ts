@@ -51,6 +51,12 @@ const ROLES: Record<ChatKind, string> = {
 /** Only Claude Code has tools of these names. */
 const toolOf = (engine: ChatEngineId, name: string) => (engine === 'claude' ? ` (инструмент ${name})` : '')
 
+/** No switch takes this tool from the newest models of Codex, which then soon go on with an answer of their own. */
+const howToAsk = ({ engine }: SystemPromptInput): string =>
+  engine === 'codex'
+    ? 'заверши ход вопросом с вариантами (send_message_to_user_async не подходит: пока ход идёт, человек ответить не может)'
+    : `спроси с вариантами${toolOf(engine, 'AskUserQuestion')}`
+
 function planRule({ engine, readOnly, agent }: SystemPromptInput): string | false {
   // An analysis answers what it was asked, and has no tool for plans.
   if (readOnly) return false
@@ -74,7 +80,7 @@ const serviceRule = ({ engine, agent, keepsServices }: SystemPromptInput): strin
 const appRules = (input: SystemPromptInput) => [
   'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
   'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
-  `Если чего-то не хватает для решения — спроси с вариантами${toolOf(input.engine, 'AskUserQuestion')}, а не догадывайся.`,
+  `Если чего-то не хватает для решения — ${howToAsk(input)}, а не догадывайся.`,
   planRule(input),
   awaitedRule(input),
   serviceRule(input),

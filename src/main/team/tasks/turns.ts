@@ -41,7 +41,7 @@ const READ_ONLY_POLICY =
 /** With these words at its end, an answer is for the user, and no result to check or for a team's next roles to build on. */
 export const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
 const ENDS_WITH_QUESTION = new RegExp(`${ASKS_USER}[^\\p{L}\\p{N}]*$`, 'u')
-const HOW_TO_ASK = ` Your team does not wait until the user has read your answer. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool for that, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
+const HOW_TO_ASK = ` Your team does not wait until the user has read your answer. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool that waits for his answer, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
 
 const MAYBE_BEGUN =
   ' You have been given this before, and may have been cut off in it: first see what is done, and do only the rest.'

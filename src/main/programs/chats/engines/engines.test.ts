@@ -19,7 +19,13 @@ test.each([
   expect(told).toEqual(['stop', 'working'])
 })
 
+const QUESTIONS = [{ id: 'a', question: 'Делать?', options: [{ label: 'Да' }, { label: 'Нет' }] }]
+
 describe.each(CHAT_ENGINES)('%s', (id) => {
+  // The model of Codex has no tool for questions in a chat. Others may ask through Codex.
+  const question =
+    id === 'codex' ? `запроси item/tool/requestUserInput ${JSON.stringify({ questions: QUESTIONS })}` : 'уточни Делать?'
+
   test('a turn has its thought, words, tools and streamed answer once each, and garbage between them harms nothing', async () => {
     const chat = standIns.open(id)
     const end = await chat.turn('мусор; думай 0.01; скажи Смотрю; инструмент ls; мусор; сбой make; ответь раз два три')
@@ -94,13 +100,14 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     ],
   ])('a question gets its answer: %s', async (_, answer, heard) => {
     const chat = standIns.open(id)
-    const { requestId, kind, questions = [] } = await chat.card('уточни Делать?')
+    const { requestId, kind, questions = [] } = await chat.card(question)
     expect([kind, questions]).toMatchObject([
       'question',
       [{ question: 'Делать?', options: [{ label: 'Да' }, { label: 'Нет' }] }],
     ])
     chat.engine.respond(requestId, { behavior: 'allow', answers: { [questions[0]!.id]: answer } })
-    expect(await chat.ended()).toMatchObject({ text: `Ответ: ${heard}` })
+    await chat.ended()
+    expect(JSON.stringify(standIns.sent(id))).toContain(`"${heard}"`)
   })
 
   test.each([
@@ -198,7 +205,7 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
   test('a read-only chat denies tools unasked, passes questions on and keeps its mode', async () => {
     const chat = standIns.open(id, { readOnly: true, permissionMode: 'bypassPermissions' })
     await expect(chat.engine.setOptions({ permissionMode: 'acceptEdits' })).rejects.toThrow('только для чтения')
-    expect(await chat.card('спроси rm a; уточни Да?')).toMatchObject({ kind: 'question' })
+    expect(await chat.card(`спроси rm a; ${question}`)).toMatchObject({ kind: 'question' })
     expect(chat.items()[0]).toMatchObject({ arg: 'rm a', ok: false })
   })
 })

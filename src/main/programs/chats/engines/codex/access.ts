@@ -23,9 +23,14 @@ const TOOL_FREE = {
   project_doc_max_bytes: 0,
   skills: { include_instructions: false },
   'tools.update_plan.enabled': false,
-  'tools.experimental_request_user_input.enabled': false,
   ...switchedOff(TOOL_FEATURES),
 }
+
+/**
+ * With this tool Codex asks beside its work, and soon goes on with an answer of its own. In a chat, its user may be elsewhere.
+ * Without it, Codex ends its turn with the question, as its instructions ask for.
+ */
+const ASKS_BESIDE_WORK = 'tools.experimental_request_user_input.enabled'
 
 /** A thread takes `sandbox`, each turn `sandboxPolicy`. `gitFolders`: what a commit in `cwd` writes to outside of it. */
 export function codexPermissions(
@@ -93,6 +98,7 @@ export function threadConfig(config: ChatEngineConfig, effective: unknown, elsew
     ...(readOnly
       ? codexReadOnlyConfig(config, effective)
       : { ...providerConfig, mcp_servers: { ...own.servers, ...mcpServersOf(config) }, ...own.others }),
+    [ASKS_BESIDE_WORK]: false,
     ...(toolFree && TOOL_FREE),
   }
 }

@@ -268,6 +268,14 @@ test('a turn that Codex begins for its goal is shown, can ask and be stopped, an
   expect(await chat.turn('ответь 44')).toMatchObject({ text: '44' })
 })
 
+test.each([false, true])(
+  'Codex ends its turn with a question, and does not go on with an answer of its own, read-only: %s',
+  async (readOnly) => {
+    const chat = standIns.open('codex', { readOnly })
+    expect(await chat.turn('уточни Через какой сервис платить?')).toMatchObject({ text: 'Через какой сервис платить?' })
+  },
+)
+
 test('a secret answer reaches the program and no event', async () => {
   const chat = standIns.open('codex')
   const questions = ['имя', 'пароль'].map((id) => ({ id, question: id, isSecret: id === 'пароль' }))
