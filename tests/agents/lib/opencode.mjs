@@ -200,6 +200,10 @@ async function commandEnv() {
 if (serves) await serve({ newId, keep, open: openSession, enterProject, commandEnv }, log)
 
 const status = (type) => ({ type: 'session.status', status: { type } })
+const waitForReset = (message) => ({
+  type: 'session.status',
+  status: { type: 'retry', attempt: 1, message, next: Date.now() + 3 * 3_600_000 },
+})
 const failure = (name, message) => [{ type: 'session.error', error: { name, data: { message } } }, status('idle')]
 /** What 1.x tells in place of an event of 2.x. */
 const OLD_EVENTS = {
@@ -220,7 +224,8 @@ const OLD_EVENTS = {
   'session.execution.succeeded': () => [status('idle')],
   'session.execution.interrupted': ({ reason }) =>
     reason === 'shutdown' ? [] : failure('MessageAbortedError', 'Aborted'),
-  'session.execution.failed': ({ error }) => failure('APIError', error.message),
+  'session.execution.failed': ({ error: { type, message } }) =>
+    type === 'provider.quota' ? [waitForReset(message)] : failure('APIError', message),
 }
 
 /** The event stream that plugins subscribe to; each subscriber gets what comes after its start. */

@@ -253,9 +253,10 @@ const opencode: Dialect<ChatBody> = {
   toolsAnswered: ({ messages }) =>
     messages.slice(messages.findLastIndex(({ role }) => role === 'user')).filter(({ role }) => role === 'tool').length,
   title: TITLE,
-  refuse(response) {
+  refuse(response, { resetsAt }) {
     const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached' }
-    response.writeHead(429, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
+    const headers = { 'content-type': 'application/json', 'retry-after': `${resetsAt - Math.floor(Date.now() / 1000)}` }
+    response.writeHead(429, headers).end(JSON.stringify({ error }))
   },
   write(response, reply, model, body) {
     const { tools } = body

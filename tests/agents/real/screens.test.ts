@@ -59,7 +59,7 @@ const STATES: readonly State[] = [
   { name: 'ended', prompt: '/exit', status: 'idle' },
 ]
 /** OpenCode 1.x tries again until the limit is reset. */
-const LIMITED_OPENCODE1: State = { name: 'limited', prompt: 'лимит 1', status: 'working', stays: true }
+const LIMITED_OPENCODE1: State = { name: 'limited', prompt: 'лимит 1', status: 'waiting', stays: true }
 const PLANNING: State['around'] = [['/plan', '\r'], [SHIFT_TAB]]
 /** States after commands that ask the model nothing more. */
 const COMMANDS = ['compacting', 'ended']

@@ -388,6 +388,25 @@ it.each([
   expect(opencodeVerdict(lastPost())).toMatchObject({ kind: 'failed', ...verdict })
 })
 
+it('a turn of 1.x that waits for the reset of a limit has failed, once, until the model answers again', async () => {
+  const { tell, posts } = await startPlugin()
+  const HOUR_MS = 3_600_000
+  const status = (type: string, waitMs = 0) =>
+    tell('session.status', { sessionID: 'ses_1', status: { type, message: 'До 17:00', next: Date.now() + waitMs } })
+  await status('busy')
+  await status('retry', 4000)
+  await status('retry', 3 * HOUR_MS)
+  await status('retry', HOUR_MS)
+  await status('busy')
+  await status('idle')
+  expect(posts().slice(2).map(opencodeVerdict)).toEqual([
+    { kind: 'working', started: true },
+    { kind: 'failed', error: 'Лимит запросов провайдера', message: 'До 17:00', limit: true },
+    { kind: 'working', started: true },
+    { kind: 'silent' },
+  ])
+})
+
 it('tells the answer of a turn of 1.x before that to a prompt which has waited behind it', async () => {
   const { tell, lastPost } = await startPlugin()
   const sessionID = 'ses_1'

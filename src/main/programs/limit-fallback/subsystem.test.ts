@@ -175,7 +175,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     await settled(() => expect(offer()?.status).toBe('ready'))
   }
   const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, keepWait, offer }
-  return { ...seen, agentSessionId, terminals, draft, requests, tellAnew, toldAnew }
+  return { ...seen, agentSessionId, link, terminals, harness, draft, requests, tellAnew, toldAnew }
 }
 
 test('a Codex that starts anew in another account is not held to the limit that its conversation tells of', async () => {
@@ -184,6 +184,15 @@ test('a Codex that starts anew in another account is not held to the limit that 
   await tellAnew()
   await settled(() => expect(noteRefusal).toHaveBeenCalled())
   expect([offer(), isWaiting('p')]).toEqual([undefined, false])
+})
+
+test('an OpenCode that goes on by itself after the reset is offered no other program any more', () => {
+  const { link, harness, offer } = createCodexPane('ask')
+  link.provider = 'opencode'
+  harness.emit('opencodeLimit', 'p', 'До 17:00')
+  expect(offer()).toMatchObject({ limit: { text: 'До 17:00' } })
+  harness.emit('status', { paneId: 'p', status: 'working' }, 'opencode')
+  expect(offer()).toBeUndefined()
 })
 
 test('a user without whose VPN a pane does not go on after the reset is called anew, and reads so there', async () => {

@@ -283,6 +283,8 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     else if (event === 'StopFailure') void claudeFailed(paneId, { error, text, transcriptPath })
   })
   harness.on('status', ({ paneId, status }, agent) => {
+    // It tries again by itself after the reset.
+    if (agent === 'opencode' && status === 'working') fallback.resumed(paneId)
     if (agent !== 'codex') return
     if (status !== 'working') return codexLimits.look(paneId)
     fallback.resumed(paneId)

@@ -213,6 +213,9 @@ function errorType({ name, data = {} }) {
   return isRetryable || NO_CONNECTION.test(message) ? 'provider.transport' : ''
 }
 
+/** At a used-up limit 1.x waits for the reset, maybe for days. A busy model service takes requests again sooner. */
+const LONG_WAIT_MS = 10 * 60_000
+
 /** Tells the events of 1.x as 2.x would. A turn there is the time between "busy" and "idle". */
 function createTranslation() {
   const running = new Set()
@@ -237,6 +240,12 @@ function createTranslation() {
     const { message } = error.data ?? {}
     return { type: 'session.execution.failed', data: { sessionID, error: { type: errorType(error), message } } }
   }
+  /** A turn that waits for long has failed, as with 2.x. Once the model answers again, it counts as a new one. */
+  function repeats(sessionID, { message, next }) {
+    if (!(next - Date.now() > LONG_WAIT_MS)) return started(sessionID)
+    errors.set(sessionID, { name: 'APIError', data: { statusCode: 429, message } })
+    return ended(sessionID)
+  }
   function started(sessionID) {
     if (running.has(sessionID)) return undefined
     running.add(sessionID)
@@ -250,7 +259,7 @@ function createTranslation() {
       case 'session.created':
         return { type, data: { sessionID, parentID: info?.parentID } }
       case 'session.status':
-        // While OpenCode waits to try a failed request again, the status is "retry".
+        if (status?.type === 'retry') return repeats(sessionID, status)
         return status?.type === 'idle' ? ended(sessionID) : started(sessionID)
       case 'session.error':
         if (sessionID && properties.error) errors.set(sessionID, properties.error)
