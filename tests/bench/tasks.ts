@@ -44,6 +44,7 @@ await benchmark(async (atEnd) => {
     directory: join(folder, 'tasks'),
     createChat: async ({ id }) => `chat-${id}`,
     send: async () => ({ ok: true, turnId: 'turn' }),
+    choicesMade: () => 0,
     stop: async () => {},
     removeChat: async () => {},
     hasChat: () => true,

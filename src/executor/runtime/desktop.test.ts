@@ -90,6 +90,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
         configuration: async () => ({
           settings: { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' },
           choices: '',
+          choicesMade: 0,
         }),
         grantWanted: (taskId) => told.push(taskId),
         chatEvent: (event) => told.push(event),
@@ -162,7 +163,7 @@ async function startClient(
     dist: data,
     settings,
     shell: { broadcast: (...message: unknown[]) => sent.push(message) },
-    network: { waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
+    network: { choicesMade: () => 0, waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
     extensionSessions: {
       choices: () => '',
       on() {},

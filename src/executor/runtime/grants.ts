@@ -32,6 +32,7 @@ function checkedGrant(value: unknown): TaskGrant {
 export class Grants {
   /** When the main process was last heard of. */
   desktopSeenAt = Date.now()
+  choicesMade = 0
 
   private readonly grants = new Map<string, TaskGrant>()
   /** By a clock that goes on while the computer sleeps. */
@@ -53,6 +54,7 @@ export class Grants {
     grants = [],
     choices,
     configurations = 0,
+    choicesMade = 0,
     ways,
   }: Partial<ExecutorConfiguration>): (taskId: string) => boolean {
     const isSound = isRecord(settings) && Array.isArray(grants) && grants.length <= MOST_GRANTS
@@ -69,6 +71,7 @@ export class Grants {
     this.chatSettings = structuredClone(settings)
     this.choices = choices
     this.configurations = configurations
+    this.choicesMade = choicesMade
     for (const grant of checked) {
       this.grants.set(grant.taskId, grant)
       this.grantedAt.set(grant.taskId, Date.now())

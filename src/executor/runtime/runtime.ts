@@ -77,6 +77,7 @@ export class HeadlessTaskRuntime {
       brokenOffBy: 'Работа в фоне прервалась.',
       createChat: async (task) => (await this.chats.create(taskChat(task, this.chats))).id,
       send: async (...message) => this.send(...message),
+      choicesMade: () => this.grants.choicesMade,
       stop: (chatId) => this.chats.stop(chatId),
       hasChat: (chatId) => this.chats.get(chatId) !== undefined,
       removeChat: (chatId) => this.chats.remove(chatId),

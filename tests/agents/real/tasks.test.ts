@@ -51,6 +51,7 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
     directory: join(place.home, 'tasks'),
     createChat: async (task) => (await chats.create(taskChat(task, chats))).id,
     send: (chatId, text) => chats.send({ chatId, text }),
+    choicesMade: () => 0,
     stop: (chatId) => chats.stop(chatId),
     removeChat: (chatId) => chats.remove(chatId),
     hasChat: (chatId) => chats.get(chatId) !== undefined,

@@ -50,6 +50,7 @@ const start = () =>
       const answer = (await answers.shift()) ?? { reply: '', send: [] }
       return 'ok' in answer ? (answer as BrainAnswer) : { ok: true, text: JSON.stringify(answer) }
     },
+    choices: () => 'claude',
     publish: (state) => published(state),
     pathKey: (path) => path,
   })

@@ -51,6 +51,8 @@ export interface GlobalAgentDeps {
   /** Panes may go on with the task, which the end of the last run has interrupted. */
   mayGoOn(taskId: string): boolean
   ask(chatId: string, system: string, prompt: string, signal: AbortSignal): Promise<BrainAnswer>
+  /** See `untilAnswered`. */
+  choices(): string
   publish(state: GlobalAgentState): void
   /** A key that two paths share when they lead to the same folder. */
   pathKey(path: string): string
@@ -273,6 +275,7 @@ export class GlobalAgent {
         return failure
       },
       tell: (text) => void this.tellError(id, text),
+      choices: this.deps.choices,
       clock: systemClock,
       signal,
     })

@@ -1,5 +1,11 @@
 import { desktopFolder } from '#desktop'
-import { createProjectFolder, makeProjectFolder, resolveBrain, workspacesRoot } from '#main/assistant/own-agent'
+import {
+  brainChoices,
+  createProjectFolder,
+  makeProjectFolder,
+  resolveBrain,
+  workspacesRoot,
+} from '#main/assistant/own-agent'
 import type { WorkspaceAgentsService } from '#main/assistant/workspace-agents'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
@@ -14,7 +20,7 @@ import { followChats } from './news.ts'
 export interface GlobalAgentSubsystemDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage'>
-  network: Pick<Network, 'envForProvider'>
+  network: Pick<Network, 'envForProvider' | 'choicesMade'>
   harness: Pick<Harness, 'listModels'>
   workspaceAgents: Pick<WorkspaceAgentsService, 'delegate' | 'hasResumed' | 'mayGoOn' | 'on'>
 }
@@ -50,6 +56,7 @@ export function createGlobalAgent({ settings, shell, network, harness, workspace
       hasResumed: workspaceAgents.hasResumed,
       mayGoOn: workspaceAgents.mayGoOn,
       ask: (...question) => brain.ask(...question),
+      choices: () => brainChoices(settings.current(), network),
       publish: (state) => shell.broadcast('yelt:global', newsIn(state)),
       pathKey,
     })

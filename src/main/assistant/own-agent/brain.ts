@@ -1,4 +1,5 @@
 import { asEffort, asModel } from '#main/programs/chats'
+import type { Network } from '#main/programs/network'
 import type { PlanEffort } from '#shared/assistant'
 import type { AppSettings } from '#shared/programs/settings'
 
@@ -17,3 +18,7 @@ export function resolveBrain(settings: Pick<AppSettings, 'yeltEngine' | 'yeltMod
   const model = asModel(yeltModel) ?? (engine === 'claude' ? CLAUDE_MODEL : '')
   return { engine, model, effort: asEffort(yeltEffort) ?? 'medium' }
 }
+
+/** Names all by which the user chooses who answers. */
+export const brainChoices = (settings: AppSettings, network: Pick<Network, 'choicesMade'>): string =>
+  JSON.stringify([resolveBrain(settings), network.choicesMade()])

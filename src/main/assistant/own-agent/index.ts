@@ -1,5 +1,5 @@
 export type { AgentRunStep } from './agent-run.ts'
-export { type BrainSettings, resolveBrain } from './brain.ts'
+export { type BrainSettings, brainChoices, resolveBrain } from './brain.ts'
 export { namesFolder } from './plans/folders.ts'
 export { createProjectFolder, makeProjectFolder, workspacesRoot } from './project-folder.ts'
 export { createAgentRuns } from './runs/index.ts'

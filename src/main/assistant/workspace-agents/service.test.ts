@@ -36,6 +36,8 @@ let leavesWork: boolean
 let awaitsReset: boolean
 /** The model's service has failed in the middle of a turn, which goes on later. */
 let breaksOff: boolean
+/** The program that the user has chosen for the brain. */
+let choice: string
 /** What the brain says to each message, in order. */
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
@@ -84,6 +86,7 @@ function start() {
     clock: systemClock,
     settings: () => ({ enabled, engine: 'claude', model: 'm', effort: 'medium' }),
     envForProvider: async () => ({}),
+    choices: () => choice,
     findEngine: async (name) => `/bin/${name}`,
     async workspace(id) {
       await lookUps.shift()
@@ -163,6 +166,7 @@ beforeEach(() => {
   asks = false
   failure = undefined
   enabled = true
+  choice = 'claude'
   outlives = false
   goesOn = false
   leavesWork = false
@@ -1002,6 +1006,20 @@ test.each([
   // The user may have given it himself meanwhile.
   expect(heard[2]).toContain('с опозданием')
   expect(service.status('w').waits).toBe(false)
+})
+
+test('the next step goes out at once when the user chooses another program than the one at its limit', async () => {
+  await answerInOutage({ failure: 'limit', resetsAt: Date.now() + 5 * 3_600_000 })
+  answers.unshift({ ok: false, error: 'Лимит Codex.', resetsAt: Date.now() + 3_600_000 })
+  await wait(60_000)
+  expect(heard).toHaveLength(2)
+  choice = 'codex'
+  await wait(10_000)
+  await until(() => expect(service.view('w').log.at(-1)?.text).toBe('Лимит Codex. Спрошу снова сам.'))
+  choice = 'claude, other account'
+  await wait(10_000)
+  await delivered(2)
+  expect(typed).toEqual(['a: почини', 'a: проверь'])
 })
 
 test('a model that stays away for hours is given up, and the user reads that', async () => {

@@ -25,6 +25,8 @@ export interface WorkspaceAgentsDeps
   extends Omit<BrainsDeps, 'records'>,
     Pick<DeliveriesDeps, 'submit' | 'willContinue' | 'goesOn' | 'leavesWork' | 'unasked'>,
     RosterDeps {
+  /** See `untilAnswered`. */
+  choices(): string
   /** Nothing for one that is gone or in the archive. */
   workspace(id: string): Promise<RosterWorkspace | undefined>
   awaitsAnswer(paneId: string): boolean
@@ -382,6 +384,7 @@ export class WorkspaceAgents {
         return failure
       },
       tell: (text) => this.log.add(workspaceId, { kind: 'error', text }),
+      choices: this.deps.choices,
       clock: this.deps.clock,
       signal: this.turns.signalOf(workspaceId),
     })

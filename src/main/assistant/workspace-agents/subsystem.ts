@@ -1,5 +1,5 @@
 import type { ListedWorkspace } from '#bridge'
-import { resolveBrain } from '#main/assistant/own-agent'
+import { brainChoices, resolveBrain } from '#main/assistant/own-agent'
 import { type Settings, type StateStore, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
@@ -28,7 +28,7 @@ export interface WorkspaceAgentsSubsystemDeps {
   stored: Pick<ProfileData, 'on'> & { state: Pick<StateStore, 'loadState'> }
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Pick<Terminals, 'has' | 'on'>
-  network: Pick<Network, 'envForProvider'>
+  network: Pick<Network, 'envForProvider' | 'choicesMade'>
   harness: Pick<
     Harness,
     | 'statusOf'
@@ -92,6 +92,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
       dir,
       clock: systemClock,
       settings: () => ({ ...resolveBrain(settings.current()), enabled: settings.current().yeltEnabled }),
+      choices: () => brainChoices(settings.current(), network),
       envForProvider: network.envForProvider,
       findEngine,
       workspace,

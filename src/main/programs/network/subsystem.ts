@@ -96,7 +96,9 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       : undefined
   }
   limitWays(waysLeft)
+  let choicesMade = 0
   guard.on('choicesChanged', () => {
+    choicesMade++
     limitWays(waysLeft)
     events.emit('choicesChanged')
   })
@@ -338,6 +340,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     panesBehind: () => panesBehind().map(([paneId]) => paneId),
     panesCutOff,
     choices: guard.choices,
+    /** How often `choicesChanged` has come. Who waits for the end of a limit or an outage tries again when that changes. */
+    choicesMade: () => choicesMade,
     tellChoice: guard.tellChoice,
     /** For who keeps such a choice: notes with which one the pane's program starts. */
     noteChoice: (paneId: string, agent: string, choice: FolderChoice) =>

@@ -10,23 +10,28 @@ interface LastingQuestion {
   ask(isAgain: boolean): Promise<FailedAnswer | undefined>
   /** What the user reads about that. */
   tell(text: string): void
+  /** Names what the user has chosen of programs, accounts and routes. Another choice may find a model at once. */
+  choices(): string
   clock: Clock
   /** Ends the wait for the next try. */
   signal: AbortSignal
 }
 
 /** For a question from which the next step of a night's work follows: no outage and no limit of the model may lose it. */
-export async function untilAnswered({ ask, tell, clock, signal }: LastingQuestion): Promise<void> {
+export async function untilAnswered({ ask, tell, choices, clock, signal }: LastingQuestion): Promise<void> {
   let outages = 0
+  let toldFor: string | undefined
   for (let isAgain = false; ; isAgain = true) {
+    const chosen = choices()
     const failure = await ask(isAgain)
     if (!failure || signal.aborted) return
     const next = nextTry(outages, clock.now(), failure.resetsAt)
     // He need not read it every time.
     if (!next) return tell(failure.error)
-    if (!isAgain) tell(`${failure.error.replace(/\.$/, '')}. ${ASKS_AGAIN}`)
+    if (toldFor !== chosen) tell(`${failure.error.replace(/\.$/, '')}. ${ASKS_AGAIN}`)
+    toldFor = chosen
     outages = next.outages
-    while (clock.now() < next.from && !signal.aborted) await pause(clock, LOOK_MS)
+    while (clock.now() < next.from && choices() === chosen && !signal.aborted) await pause(clock, LOOK_MS)
     if (signal.aborted) return
   }
 }

@@ -35,7 +35,7 @@ export interface ExecutorClientDeps {
   dist: string
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
-  network: Pick<Network, 'waysLeft' | 'getPolicy'>
+  network: Pick<Network, 'waysLeft' | 'getPolicy' | 'choicesMade'>
   extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices' | 'loaded' | 'release'>
   harness: Pick<Harness, 'attention'>
   library: Pick<Library, 'on'>
@@ -95,7 +95,13 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         await extensionSessions.loaded()
         const { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort } = settings.current()
         const chats = { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort }
-        return { settings: chats, choices: choices(), configurations, ways: network.waysLeft() }
+        return {
+          settings: chats,
+          choices: choices(),
+          choicesMade: network.choicesMade(),
+          configurations,
+          ways: network.waysLeft(),
+        }
       },
       grantWanted(taskId) {
         const task = bridge().snapshot.tasks.find(({ id }) => id === taskId)

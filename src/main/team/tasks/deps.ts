@@ -16,6 +16,8 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
     text: string,
     messageId?: string,
   ): Promise<{ ok: boolean; turnId?: string; error?: string; failure?: ProgramFailure }>
+  /** See `Network.choicesMade`. */
+  choicesMade(): number
   stop(chatId: string): Promise<unknown>
   /** The user may have deleted it. */
   hasChat(chatId: string): boolean | Promise<boolean>

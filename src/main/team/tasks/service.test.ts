@@ -704,6 +704,34 @@ test.each([
 })
 
 test.each([
+  ['while it waits for the reset', 2],
+  ['while its agent was still at work', 1],
+])('a task that has met a usage limit goes on at once when the user chooses another account %s', async (_, asked) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const project = taskProject()
+  const failure = { kind: 'limit', resetsAt: Date.now() + 4 * 86_400_000 }
+  let choicesMade = 0
+  let turns = 0
+  const atLimit = () => {
+    if (++turns > 1) return undefined
+    if (asked === 1) choicesMade++
+    return { status: 'error', error: 'Лимит исчерпан.', failure }
+  }
+  const { service, until, reaches } = taskService(project, atLimit, { choicesMade: () => choicesMade })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  await until(id, ({ waits }) => waits === true)
+  if (asked === 2) {
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(turns).toBe(1)
+    choicesMade++
+  }
+  await vi.advanceTimersByTimeAsync(5000)
+  await reaches(id, 'done')
+})
+
+test.each([
   ['cannot be reached, and is back', 'network', 3, 'done'],
   ['cannot be reached for hours', 'network', Infinity, 'paused'],
   ['has too much to do for a while', 'rate', 3, 'done'],

@@ -27,7 +27,12 @@ test('the end of the application waits until it is written down what its last tu
       events.emit('turnEnded', {}, { type: 'turn.end', ...turn, ts: 1, status: 'stopped', usage: { costUsd: 0.5 } })
     },
   }
-  const deps = { threads, trees: {}, network: { lacksVpn: () => false }, backgroundTasks: () => [] }
+  const deps = {
+    threads,
+    trees: {},
+    network: { lacksVpn: () => false, choicesMade: () => 0 },
+    backgroundTasks: () => [],
+  }
   const { service, quit } = createTasks(deps as unknown as TasksDeps)
   const { id } = await service().create(taskInput(project.root))
   await service().start(id)
@@ -46,7 +51,12 @@ test('a task gets no turn while the VPN that the user demands is away, also when
   const send = vi.fn(async () => ({ ok: true, turnId: 'turn' }))
   const chats = { create: async () => ({ id: 'chat' }), send, get: () => ({}), hasPlaceFor: () => true }
   const threads = { on: () => {}, chats: async () => chats }
-  const deps = { threads, trees: {}, network: { lacksVpn: () => true }, backgroundTasks: () => [] }
+  const deps = {
+    threads,
+    trees: {},
+    network: { lacksVpn: () => true, choicesMade: () => 0 },
+    backgroundTasks: () => [],
+  }
   const { service } = createTasks(deps as unknown as TasksDeps)
   const { id } = await service().create(taskInput(project.root))
   expect(await service().start(id)).toMatchObject({ status: 'paused', error: expect.stringContaining('нужен VPN') })

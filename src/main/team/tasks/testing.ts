@@ -47,6 +47,7 @@ export function taskService(project: TaskProject, turn: AgentTurn, more: Partial
       void service.turnEnded(Object.assign(end, done))
       return { ok: true, turnId }
     },
+    choicesMade: () => 0,
     stop: async () => true,
     hasChat: () => true,
     removeChat: async () => true,

@@ -147,11 +147,13 @@ export async function standsAfter(task: TaskRecord): Promise<StandingResult | 'p
 export class TaskTurns {
   /** Also of tasks in different projects: one that has just been given a place doesn't hold it yet. */
   private readonly starts = serialQueue()
+  /** By task: the choices that the user had made when its agent got its last turn. */
+  private readonly choicesOfTurns = new Map<string, number>()
 
   constructor(
     private readonly records: TaskRecords,
     private readonly packages: CopyPackages,
-    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'hasChat' | 'send' | 'hasPlace'>,
+    private readonly deps: Pick<TaskServiceDeps, 'createChat' | 'hasChat' | 'send' | 'hasPlace' | 'choicesMade'>,
   ) {}
 
   /**
@@ -212,6 +214,7 @@ export class TaskTurns {
       .then((begunAt) => followTarget(workspace, begunAt))
       .catch(() => workspace)
     const otherBranch = await otherBranchIn(present).catch(() => '')
+    this.choicesOfTurns.set(record.id, this.deps.choicesMade())
     const begun = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, begun)
     const sent = await promptFor(running, workspace, otherBranch)
@@ -273,7 +276,7 @@ export class TaskTurns {
 
   /**
    * The task starts by itself as soon as its copy has the project's packages and there is a place for its agent, but not
-   * before the time `from`. With an `error` the user is called all the same.
+   * before the time `from`, unless the user chooses another account or route. With an `error` he is called all the same.
    */
   private async wait(record: TaskRecord, message: string, from = 0, error?: string): Promise<TaskRecord> {
     // Whoever has started it may be away by then.
@@ -281,11 +284,12 @@ export class TaskTurns {
     const patch = { order, outages, error, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
+    const isTooEarly = () => Date.now() < from && this.deps.choicesMade() === this.choicesOfTurns.get(id)
     const startLater = async () => {
       const { workspace, chatId } = waiting
       while (workspace && chatId && !run.isOver) {
         await pause(LOOK_FOR_PLACE_MS, undefined, { signal: run.signal })
-        if (Date.now() < from || !(await this.deps.hasPlace(chatId))) continue
+        if (isTooEarly() || !(await this.deps.hasPlace(chatId))) continue
         await this.packages.renew(run, 'queued')
         const begin = async () => {
           run.continueOrEnd()

@@ -25,8 +25,16 @@ export const previewRuns = ({ preview }: TaskRecord): boolean => preview?.state 
 const rests = (task: TaskRecord) =>
   has(task, 'done', 'paused', 'failed', 'queued', 'ready', 'archived') && !previewRuns(task) && !task.waits
 
-const continues = (task: TaskRecord, resumable: boolean) =>
-  has(task, 'queued', 'paused', 'ready') && Boolean(task.chatId) && resumable && !task.waits
+const isStartable = (task: TaskRecord, resumable: boolean) =>
+  has(task, 'queued', 'paused', 'ready') && Boolean(task.chatId) && resumable
+
+const continues = (task: TaskRecord, resumable: boolean) => isStartable(task, resumable) && !task.waits
+
+/**
+ * It goes on by itself, but hours later, as after a usage limit. Nobody tells us when the user has bought more, or has signed in
+ * to another account.
+ */
+const waitsLong = ({ waits, error }: TaskRecord) => waits === true && error !== undefined
 
 const hasSetup = ({ workspace, workspaceProfile }: TaskRecord) =>
   Boolean(workspace && workspaceProfile?.config.setup.length)
@@ -117,8 +125,9 @@ const CARD_ACTIONS: readonly CardAction[] = [
   },
   {
     label: ({ status }) => (status === 'queued' ? 'Запустить' : 'Продолжить'),
-    shown: (task, resumable) => continues(task, resumable) || isUnfinished(task),
-    isNext: (task) => has(task, 'queued') || (has(task, 'paused') && !needsCheck(task)),
+    shown: (task, resumable) =>
+      continues(task, resumable) || isUnfinished(task) || (isStartable(task, resumable) && waitsLong(task)),
+    isNext: (task) => (has(task, 'queued') && !task.waits) || (has(task, 'paused') && !needsCheck(task)),
     request: (id) => yelto.taskStart(id),
   },
   {
