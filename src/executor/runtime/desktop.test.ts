@@ -12,6 +12,7 @@ import {
 import { configuration, createSettingsInForce } from '#main/base/platform'
 import { createExecutorClient } from '#main/team/executor-client'
 import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-client/testing'
+import { taskProject } from '#main/team/tasks/testing'
 import { createEvents } from '#shared/base'
 import {
   COMMAND_KINDS,
@@ -196,6 +197,22 @@ test('a task whose project is gone can be put away, and its agent gets no turn',
   await tasks.runtimeTaskCommand('task.archive', ID)
   await expect(tasks.runtimeTaskCommand('task.start', ID)).rejects.toThrow('Папка не найдена')
   expect(done).toEqual(['task.archive'])
+})
+
+test('a task in the background gets what the user has installed since the start of the application', async () => {
+  const paths: unknown[] = []
+  const { tasks } = await startClient(async (method, { path }) => {
+    if (method === 'runtime.configure') paths.push(path)
+    return method === 'runtime.snapshot' ? NOTHING : true
+  })
+  await tasks.list()
+  const { home, root } = taskProject()
+  const shell = join(home, 'shell')
+  writeFileSync(shell, `#!/bin/sh\nPATH="${home}/new:$PATH"\neval "$2"\n`, { mode: 0o755 })
+  vi.stubEnv('SHELL', shell)
+  vi.stubEnv('PATH', process.env.PATH)
+  await tasks.grantTaskRuntime({ id: ID, root }, ['claude'])
+  expect(paths.map((path) => String(path).split(':')[0] === `${home}/new`)).toEqual([false, true])
 })
 
 test('tasks in the background hear that their programs have got other servers or plugins', async () => {

@@ -56,6 +56,7 @@ export class Grants {
     configurations = 0,
     choicesMade = 0,
     ways,
+    path,
   }: Partial<ExecutorConfiguration>): (taskId: string) => boolean {
     const isSound = isRecord(settings) && Array.isArray(grants) && grants.length <= MOST_GRANTS
     if (!isSound || typeof choices !== 'string' || !(ways === undefined || Array.isArray(ways))) {
@@ -78,6 +79,7 @@ export class Grants {
     }
     this.desktopIsThere()
     limitWays(() => ways)
+    if (path) process.env.PATH = path
     return (id) => areOthers || changed.some(({ taskId }) => taskId === id)
   }
 

@@ -157,6 +157,27 @@ test('a command is refused at the door unless it is about what its sender has se
   await expect(runtime.read('runtime.other', {})).rejects.toThrow('Неизвестный метод runtime')
 })
 
+test('a check finds what the user has installed since the executor was started', async () => {
+  const project = taskProject()
+  vi.stubEnv('PATH', process.env.PATH)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const bin = join(project.home, 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'newly-installed'), '#!/bin/sh\n', { mode: 0o755 })
+  const { configure, run, runtime, snapshot } = await startRuntime(project)
+  const quality = { commands: ['newly-installed'], timeoutMs: 60_000, maxFixAttempts: 0 }
+  const value = taskInput(project.root, { quality })
+  const { id } = value
+  await configure(grantFor(id, project.root))
+  await run('task.create', id, { value })
+  await runtime.read('runtime.configure', { settings: SETTINGS, choices: '', path: `${bin}:${process.env.PATH}` })
+  await run('task.check', id, { id, expectedSequence: sequenceOf((await snapshot()).tasks[0]!) })
+  await vi.waitFor(async () => {
+    const { checks } = (await runtime.read('runtime.task.details', { id })) as TaskRecord
+    expect(checks).toEqual([expect.objectContaining({ command: 'newly-installed', ok: true })])
+  }, 30_000)
+})
+
 test.each([
   ['stop', new Error('Агент не ответил')],
   ['check', new TaskRefusal('Задачу сейчас нельзя проверить')],

@@ -180,13 +180,18 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     put('.nvm/versions/node/v20/bin/node', '#!/bin/sh\necho v20\n') // for some other project
     await fresh.followNvm!()
     expect([await inPane(), run.mock.calls.length]).toEqual(['v18', 1])
+    // A process that gets its PATH from another one, as that for tasks in the background.
+    const inherited = { ...env }
+    const second = createMacPlatform({ env: inherited, homedir: () => home, run: patientRun }, 'linux')
+    await second.followNvm!()
 
     put('.nvm/alias/default', 'v22\n')
     put('.nvm/alias/default.new', '')
     await Promise.all([fresh.followNvm!(), fresh.followNvm!()])
     await fresh.followNvm!()
     expect([await inPane(), run.mock.calls.length]).toEqual([expected, 2])
-    expect(env.PATH.split(':')[0]).toBe(folderOf(expected))
+    await second.followNvm!()
+    for (const { PATH } of [env, inherited]) expect(PATH.split(':')[0]).toBe(folderOf(expected))
     expect(await fresh.locate('claude')).toBe(join(folderOf('v18'), 'claude'))
     expect(fresh.findExecutable('claude', env)).toBe(join(folderOf('v18'), 'claude'))
 

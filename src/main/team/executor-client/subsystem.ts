@@ -10,6 +10,7 @@ import type { Network } from '#main/programs/network'
 import type { ExecutorChats } from '#main/team/chat-service'
 import type { Shell } from '#main/window/shell'
 import { createEvents, isRecord } from '#shared/base'
+import { platform } from '#shared/platform'
 import type { ChatEngineId, ChatMeta, LoadedChat } from '#shared/programs/chats'
 import { programsWith } from '#shared/programs/harness'
 import type { CommandKind, ExecutorSnapshot } from '#shared/team/executor'
@@ -93,6 +94,8 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       },
       async configuration() {
         await extensionSessions.loaded()
+        // The executor does so too, and an older PATH would undo that.
+        await platform.followNvm?.()
         const { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort } = settings.current()
         const chats = { chatIdleEvictMin, chatMaxConcurrent, chatBare, claudeEffort }
         return {
@@ -101,6 +104,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
           choicesMade: network.choicesMade(),
           configurations,
           ways: network.waysLeft(),
+          path: process.env.PATH,
         }
       },
       grantWanted(taskId) {
@@ -150,7 +154,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
 
   /** For what doesn't exist yet. */
   async function grantTaskRuntime(task: GrantedTask, engines: readonly ChatEngineId[]) {
-    const grant = await grantOf(task, engines)
+    const [grant] = await Promise.all([grantOf(task, engines), platform.prepareEnvironment()])
     assertOpen(grant)
     await bridge().grant([grant])
   }
@@ -186,6 +190,8 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       const isGranted = now.grants.some(({ taskId }) => taskId === ownerOf(target))
       if (!isGranted) await grantAgain(target, now).catch((error) => console.error('[executor] разрешение:', error))
     } else if (!isStop(kind)) {
+      // Its commands may have failed for want of a program that the user has installed since.
+      await platform.prepareEnvironment()
       const grant = await grantAgain(target, now, more)
       if (grant && kind.endsWith('.start')) assertOpen(grant)
     }

@@ -47,6 +47,8 @@ export interface ExecutorConfiguration {
   configurations?: number
   /** The proxies through which agent programs may go out; nothing while any way will do. */
   ways?: string[]
+  /** Where programs are found now: the user may have installed some since the executor was started. */
+  path?: string
   grants?: TaskGrant[]
 }
 
