@@ -180,7 +180,7 @@ it.each<[what: string, script: () => string, args: string[], post: object]>([
     'a hook of Claude Code',
     hookScriptPath,
     ['Stop'],
-    { event: 'Stop', lastAssistantMessage: '42', hasBackgroundWork: false, goesOnLater: true },
+    { event: 'Stop', lastAssistantMessage: '42', hasBackgroundWork: false, goesOnLater: true, folder: '/project' },
   ],
   ['a hook of Codex', scriptFile('codex-hook.mjs'), ['Stop'], { event: 'Stop', type: 'hook' }],
   ['the end of a turn of Codex', scriptFile('codex-notify.mjs'), [btoa('[]'), TURN_END], { text: '42' }],
@@ -210,7 +210,7 @@ it.each<[what: string, script: () => string, args: string[], post: object]>([
     }`,
   )
   const command = `"$0" -r "$@" <<END\n{"last_assistant_message":"42","session_crons":[{}]}\nEND`
-  const env = { HOME: home, YELTO_PANE_ID: 'p' }
+  const env = { HOME: home, YELTO_PANE_ID: 'p', CLAUDE_PROJECT_DIR: '/project' }
   const running = spawn('/bin/sh', ['-c', command, process.execPath, stall, script(), ...args], { env })
   try {
     expect(await once(running, 'exit')).toEqual([0, null])

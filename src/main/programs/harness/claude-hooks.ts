@@ -36,6 +36,8 @@ export interface ClaudeHookPost {
   error: string
   notificationType: string
   sessionId: string
+  /** in which Claude Code was started */
+  folder: string
   source: string
   /** of Claude Code itself; 0 where it does not tell */
   pid: number

@@ -50,7 +50,14 @@ let behind: string[]
 let status: AgentStatus
 let skippedMs = 0
 let report: (event: { paneId: string; status: AgentStatus }) => void
-let hook: (post: { paneId: string; event: string; transcriptPath: string; goesOnLater?: boolean }) => void
+let hook: (post: {
+  paneId: string
+  event: string
+  transcriptPath: string
+  goesOnLater?: boolean
+  folder?: string
+  sessionId?: string
+}) => void
 
 const createSleeper = (over = terminals) =>
   createSleep({
@@ -345,6 +352,21 @@ test('what Claude Code has left going after its turn is told until it ends, or C
   hasLeft = false
   stop(false)
   expect(await told()).toEqual([])
+})
+
+test.each([
+  ['its turn', 'Stop'],
+  ['a restart', 'SessionStart'],
+])('a daily job that Claude Code has saved is told and keeps it awake after %s', async (_, event) => {
+  const file = join(folder, '.claude/scheduled_tasks.json')
+  mkdirSync(join(folder, '.claude'), { recursive: true })
+  writeFileSync(file, JSON.stringify({ tasks: [{ cron: '0 9 * * *', createdBySessionId: 's1' }] }))
+  onTestFinished(() => rmSync(file))
+  start()
+  await shows('hello')
+  hook({ paneId: PANE, event, transcriptPath: '', folder, sessionId: 's1' })
+  await vi.waitFor(async () => expect(await sleeping.requests['pty:job'](PANE)).toBe('работа в фоне'))
+  expect(await idle()).toEqual([])
 })
 
 test.each<[string | undefined, unknown[]]>([

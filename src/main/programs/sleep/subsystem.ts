@@ -7,6 +7,7 @@ import { computingInPane, type Harness, isShellPane, isViewer, marksOf, startedE
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
+import { savedClaudeJobs } from '#main/programs/sessions'
 import { appendTermDebug, type Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
 import { withDeadline } from '#shared/base'
@@ -254,13 +255,17 @@ export function createSleep(deps: SleepDeps) {
     offered.delete(paneId)
   }
 
-  harness.on('claudeHook', ({ paneId, event, source, transcriptPath, goesOnLater }) => {
+  harness.on('claudeHook', async (post) => {
+    const { paneId, event, source, transcriptPath, goesOnLater } = post
     hooked.add(paneId)
     if (event === 'Stop' && goesOnLater) goingOn.add(paneId)
     else if (event === 'Stop') goingOn.delete(paneId)
     // Before its first answer a conversation has no file, and nothing to lose.
     if (event === 'Stop' && transcriptPath) transcripts.set(paneId, transcriptPath)
     else if (event === 'SessionStart' && source !== 'compact') transcripts.delete(paneId)
+    // A session that was resumed has its saved jobs again. The program may end during the look.
+    const mayHaveJobs = event === 'Stop' || event === 'SessionStart'
+    if (mayHaveJobs && (await savedClaudeJobs(post)) > 0 && hooked.has(paneId)) goingOn.add(paneId)
   })
   terminals.on('launching', wake)
   terminals.on('spawned', ({ options }) => {

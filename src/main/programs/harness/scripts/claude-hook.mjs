@@ -20,6 +20,7 @@ const {
   YELTO_CONTROL_FILE,
   CLAUDE_CODE_ENTRYPOINT,
   CLAUDE_PID,
+  CLAUDE_PROJECT_DIR,
 } = process.env
 const end = () => process.exit(0)
 // A busy machine may let a limit pass while this script stands still: what is ready by then is still read and sent.
@@ -111,6 +112,7 @@ const body = JSON.stringify({
   error: cutText(input.error, 64),
   notificationType: cut(input.notification_type, 64),
   sessionId: cut(input.session_id, 64),
+  folder: cut(CLAUDE_PROJECT_DIR, 1000),
   source: cut(input.source ?? input.trigger, 32),
   pid: Number(CLAUDE_PID) || 0,
 })

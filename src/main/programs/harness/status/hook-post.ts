@@ -38,6 +38,7 @@ export function readClaudeHook(body: unknown): ClaudeHookPost {
     error: textOrEmpty(post.error),
     notificationType: textOrEmpty(post.notificationType),
     sessionId: textOrEmpty(post.sessionId),
+    folder: textOrEmpty(post.folder),
     source: textOrEmpty(post.source),
     pid: numberOrZero(post.pid),
   }

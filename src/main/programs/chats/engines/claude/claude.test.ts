@@ -1,3 +1,4 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { until, withStandIns } from '../test-chat.ts'
@@ -266,6 +267,17 @@ test('a timer that the agent has set is known until it has begun its turn', asyn
   expect(chat.engine.goesOnLater).toBe(true)
   await until(() => chat.all('turn.end')[1])
   expect([chat.all('turn.end')[1]?.text, chat.engine.goesOnLater]).toEqual(['проснулся', false])
+})
+
+test('so is a daily job that it has saved', async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('раз')
+  expect(chat.engine.goesOnLater).toBe(false)
+  const tasks = [{ cron: '0 9 * * *', createdBySessionId: chat.engine.sessionId }]
+  mkdirSync(standIns.path('project/.claude'), { recursive: true })
+  writeFileSync(standIns.path('project/.claude/scheduled_tasks.json'), JSON.stringify({ tasks }))
+  await chat.turn('два')
+  await until(() => chat.engine.goesOnLater)
 })
 
 test('whoever relies on a timer hears that the program has ended with it', async () => {

@@ -8,7 +8,7 @@ import {
   optionsUnknownTo,
   withPresentInstructions,
 } from '#main/base/processes'
-import { ownClaudeModel } from '#main/programs/sessions'
+import { ownClaudeModel, savedClaudeJobs } from '#main/programs/sessions'
 import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
@@ -178,6 +178,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     startTurn({ turnId: `own-${randomUUID()}`, isOwn: true }, { text: '', source: 'self' })
   }
 
+  async function noteTimers(of: typeof run, count: number) {
+    of.timers = count
+    of.timers = count + (await savedClaudeJobs({ folder: config.cwd, sessionId }))
+  }
+
   function receive(message: Fields) {
     touch()
     if (message.type === 'system' && message.subtype === 'status') return followMode(textOnly(message.permissionMode))
@@ -188,7 +193,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
     const request = objectOrEmpty(message.request)
     if (message.type === 'control_request' && request.subtype === 'hook_callback') {
-      run.timers = onlyObjects(objectOrEmpty(request.input).session_crons).length
+      void noteTimers(run, onlyObjects(objectOrEmpty(request.input).session_crons).length)
       claude?.write(hookResponse(message.request_id))
       return
     }
