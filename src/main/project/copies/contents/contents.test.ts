@@ -26,6 +26,25 @@ import { entriesOf } from './entries.ts'
 import { ignoredWork } from './listing.ts'
 import { taskPackages } from './task-packages.ts'
 
+test('what Claude Code is to do every day it does only where the user has asked for it', async () => {
+  const { main, app } = await openProject({ 'a.txt': '' })
+  const [jobs, lock] = ['.claude/scheduled_tasks.json', '.claude/scheduled_tasks.lock'] as const
+  // As Claude Code itself has it.
+  main.write({ '.git/info/exclude': '**/.claude/scheduled_tasks.json\n**/.claude/scheduled_tasks.lock\n' })
+  main.write({ [jobs]: '{"tasks":[{"id":"a"}]}' })
+  const first = await app.launch('pane-a')
+  expect(first.has(jobs)).toBe(false)
+  rmSync(main.path(jobs))
+  first.write({ [jobs]: '{"tasks":[{"id":"b"}]}', [lock]: '{"pid":1}', 'a.txt': 'работа' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect([main.read('a.txt'), main.has(jobs), main.has(lock), text.includes('scheduled')]).toEqual([
+    'работа',
+    false,
+    false,
+    false,
+  ])
+})
+
 test('packages and data are the copy’s own; a build folder, the virtual machine and the journal of jj are not', async () => {
   const { main, app } = await openProject({
     '.gitignore': 'node_modules/\ndata/\npublic/\ncmake-*/\n.vagrant/\n',

@@ -62,6 +62,12 @@ const LINKED_BY_TOOLS = /(?:^|\/)\.(?:direnv|devenv|pixi)\/[^/]+$/
 const NEVER =
   /(?:^|\/)(?:\.(?:git|jj|vagrant|kitchen|convex)(?:\/|$)|\.dvc\/cache$|\.claude\/(?:worktrees|[^/]*\.lock)$|[^/]+(?:-worktrees|\.pid)$)/i
 
+/**
+ * What Claude Code is to do later, such as every morning, and which of its programs does it. In a copy, and with the copy's paths,
+ * it would be done once more: each pane would send the same report.
+ */
+const JOBS_OF_CLAUDE = /(?:^|\/)\.claude\/scheduled_tasks\.(?:json|lock)$/
+
 /** `folders`: a path's folders, from the top. One that the copy has already holds tracked files, and is no output. */
 const inOutputFolder = (copy: string, folders: readonly string[]) =>
   folders.some((name, at) => OUTPUTS.has(name.toLowerCase()) && !existsSync(join(copy, ...folders.slice(0, at + 1))))
@@ -217,7 +223,7 @@ export async function ignoredIn(dir: string): Promise<string[]> {
   const waiting = (await inParts(dir, withWholeEnvironments(dir, [...folders, ...files]))).reverse()
   while (waiting.length > 0) {
     const path = waiting.pop()!
-    if (worktrees.includes(path)) continue
+    if (worktrees.includes(path) || JOBS_OF_CLAUDE.test(path)) continue
     // So it would in each of a thousand folders that are something else by their names alone.
     const mayBeProject = !known.has(path) && !isOutputByName(path) && !PACKAGES.test(basename(path))
     const isProject =
