@@ -489,3 +489,9 @@ test('Claude Code tells of the turns that it begins by itself, and of the timers
   await chat.turn('вернись 3000')
   expect(chat.engine.goesOnLater).toBe(true)
 })
+
+test('a job for every day, which Claude Code saves and tells nobody of, is known too', async () => {
+  const chat = open('claude')
+  await chat.turn('вызови CronCreate {"cron":"0 9 * * *","prompt":"проверь сервер","durable":true}')
+  await until(() => chat.engine.goesOnLater)
+})

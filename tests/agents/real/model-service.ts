@@ -475,10 +475,12 @@ const RECALLED =
 const asked = (prompt: string, word: string) =>
   new RegExp(`(?<![а-яё])${word} ([^;]+)`).exec(prompt.replace(RECALLED, ''))?.[1]?.trim().replaceAll('\\"', '"')
 
+/** Those of Claude Code itself begin with a capital letter. */
+const fullName = (call: AppCall) => (/^[A-Z]/.test(call.tool) ? call.tool : `mcp__${serverOf(call)}__${call.tool}`)
 /** Claude Code may show its model only the names of most tools; the rest is loaded by a search. */
 const searchFor = (calls: readonly AppCall[]): AppCall => ({
   tool: 'ToolSearch',
-  args: { query: `select:${calls.map((call) => `mcp__${serverOf(call)}__${call.tool}`).join()}` },
+  args: { query: `select:${calls.map(fullName).join()}` },
 })
 
 /**
