@@ -97,7 +97,8 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     await Promise.all([below, beside].map(untilRuns))
     await desktop.killProcessTree(root)
     await vi.waitFor(async () => expect(await running(beside)).toEqual([]), PATIENCE_MS)
-    expect(await desktop.killMarked!(marker)).toBe(0)
+    // The pane's shell may have begun a program just while it was ended.
+    await vi.waitFor(async () => expect(await desktop.killMarked!(marker)).toBe(0), PATIENCE_MS)
     expect(await running(below)).toHaveLength(1)
     expect(await linux.killMarked!(marker)).toBe(2)
   })
