@@ -1,4 +1,6 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
+import { join } from 'node:path'
 import { configDefaults, defineConfig, type Plugin, type TestProjectInlineConfiguration } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { directImports } from './tests/direct-imports.ts'
@@ -33,11 +35,29 @@ class LongFirst extends BaseSequencer {
   async sort(files: TestSpecification[]) {
     const isLong = ({ moduleId }: TestSpecification) => LONG.some((name) => moduleId.includes(`/${name}.test.ts`))
     const sorted = await super.sort(files)
-    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))]
+    const rest = sorted.filter((file) => !isLong(file))
+    // Files that share processes are short: they fill what is left at the end.
+    const isShared = ({ project }: TestSpecification) => Number(!project.config.isolate)
+    return [...sorted.filter(isLong), ...rest.sort((a, b) => isShared(a) - isShared(b))]
   }
 }
 
 const PAGES = 'src/pages/**/*.test.{ts,tsx}'
+
+/** Modules that a test has replaced would stay so in the next file. */
+const REPLACES_MODULES = /\bvi\.(?:mock|doMock)\(/
+/** These start many programs and watch many folders: a process for each file costs next to nothing beside that. */
+const BUSY = /^src\/(?:pages|main\/(?:base\/git|online\/hosting|project\/copies|team\/tasks))\//
+const SHORT_BYTES = 9000
+
+/** Starting a process and loading the test runner takes longer than most files, so short ones follow each other in one. */
+const IN_ONE_PROCESS = readdirSync(join(import.meta.dirname, 'src'), { recursive: true, encoding: 'utf8' })
+  .map((file) => `src/${file.replaceAll('\\', '/')}`)
+  .filter((file) => file.endsWith('.test.ts') && !BUSY.test(file))
+  .filter((file) => {
+    const text = readFileSync(join(import.meta.dirname, file), 'utf8')
+    return text.length < SHORT_BYTES && !REPLACES_MODULES.test(text)
+  })
 
 const unit: TestProjectInlineConfiguration['test'] = {
   include: ['src/**/*.test.{ts,tsx}', 'tests/windows/*.test.ts', 'scripts/*.test.mjs'],
@@ -70,7 +90,17 @@ export default defineConfig({
     // The contexts of past files stay in a process: a fresh one takes over in time.
     vmMemoryLimit: '1GB',
     projects: [
-      { plugins, test: { ...unit, name: 'unit', exclude: [...configDefaults.exclude, PAGES] } },
+      { plugins, test: { ...unit, name: 'unit', exclude: [...configDefaults.exclude, PAGES, ...IN_ONE_PROCESS] } },
+      {
+        plugins,
+        test: {
+          ...unit,
+          name: 'UNIT',
+          include: IN_ONE_PROCESS,
+          isolate: false,
+          setupFiles: ['tests/unit-setup.ts', 'tests/next-file.ts'],
+        },
+      },
       // `--project unit` means this one too: it doesn't heed the case. Most of the time of these tests went into loading
       // the page's packages, so a process reads them once and gives each file a context of its own.
       { plugins: [...plugins, ownContexts], test: { ...unit, name: 'Unit', include: [PAGES], pool: 'vmForks' } },
