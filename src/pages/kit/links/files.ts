@@ -11,6 +11,9 @@ export const isImagePath = endsIn(IMAGE_EXTS)
 /** More than the viewer shows: the rest opens in the system's own program. */
 export const isMediaPath = endsIn(words('mp4 m4v mov webm mkv avi wmv mp3 m4a wav ogg oga flac aac opus'))
 
+/** Pages that one opens to use them, and not to read their source. */
+export const isPagePath = endsIn(words('html htm'))
+
 /** Files that a browser pane can show. */
 export const isBrowserViewable = endsIn(words('html htm pdf svg png jpg jpeg gif webp avif txt log json xml'))
 

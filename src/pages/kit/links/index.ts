@@ -3,6 +3,7 @@ export {
   isBrowserViewable,
   isImagePath,
   isMediaPath,
+  isPagePath,
   pathToFileUrl,
   viewerKind,
 } from './files.ts'

@@ -1,9 +1,10 @@
 import { useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { YIELDS_KEYBOARD } from '#pages/kit/keyboard'
-import { openFileOutside, viewerKind } from '#pages/kit/links'
+import { isPagePath, openFileOutside, pathToFileUrl, viewerKind } from '#pages/kit/links'
 import { modLabel } from '#pages/kit/system'
 import { askUser, Button, IconButton, lazyView, Notice, Progress, tellUser, tip } from '#pages/kit/ui'
+import { openUrlInPane } from '#pages/model/browser'
 import type { ShownFile } from '#pages/model/files'
 import { MediaPreview } from '#pages/project/media'
 import { inWrittenOrder } from '#shared/base'
@@ -122,6 +123,7 @@ function Body({ doc, comparing, goTo, onWent }: BodyProps) {
 }
 
 interface DocumentViewProps {
+  paneId: string
   doc: FilesDoc
   /** It is not the project's, but perhaps an agent's copy of a file that is. */
   isOutside: boolean
@@ -130,7 +132,7 @@ interface DocumentViewProps {
   onWent(): void
 }
 
-export function DocumentView({ doc, isOutside, wanted, onWent }: DocumentViewProps) {
+export function DocumentView({ paneId, doc, isOutside, wanted, onWent }: DocumentViewProps) {
   const { path, saving, binary } = doc
   const edited = isEdited(doc)
   const [comparing, setComparing] = useState(false)
@@ -147,6 +149,20 @@ export function DocumentView({ doc, isOutside, wanted, onWent }: DocumentViewPro
           {edited && ' •'}
           {isOutside && <span> — {inWrittenOrder(path.slice(0, -baseName(path).length - 1))}</span>}
         </span>
+        {isPagePath(path) && (
+          <Button
+            kind="quiet"
+            size="small"
+            icon="browser"
+            className="files-page"
+            aria-label="Открыть страницу"
+            disabled={edited && 'Сначала сохраните правки'}
+            onClick={() => openUrlInPane(pathToFileUrl(path), { paneId })}
+            {...tip('Открыть в браузере YeltoCode')}
+          >
+            <span>Открыть страницу</span>
+          </Button>
+        )}
         {edited && <IconButton icon="undo" label="Отбросить правки" onClick={() => dropDraft(path)} />}
         {!binary && isRead(doc) && (
           <IconButton icon="arrow-right" label="К строке…" hotkey="Ctrl+G" onClick={() => setAsked({})} />

@@ -101,3 +101,24 @@ test('a draft of an agent’s copy that has gone is not saved there anew: the us
   await press('Создать файл заново')
   expect(fsWrite).toHaveBeenCalledOnce()
 })
+
+test('a page that an agent has made opens from its source in the browser, as it was saved', async () => {
+  fakeBridge({ fsTree: async () => [], fsWatch: async () => {}, fsUnwatch: async () => {} })
+  const files = pane('p', { agent: 'files' })
+  useStore.setState({ workspaces: [workspace('shop', [files])], activeWorkspaceId: 'shop' })
+  const read = { text: '', saved: '', mtime: 1 }
+  const docs = ['/shop/Мой расчёт.html', '/shop/draft.htm', '/shop/cart.ts'].map((path) => ({ path, ...read }))
+  docs[1]!.text = 'mine'
+  useFiles.setState({ docs: Object.fromEntries(docs.map((doc) => [doc.path, doc])) })
+  await renderPage(<FilesPane pane={files} workspaceId="shop" root="/shop" active onFocus={() => {}} />)
+  const button = () => screen.queryByRole('button', { name: 'Открыть страницу' })
+  const browsers = () => useStore.getState().workspaces[0]!.panes.flatMap(({ browser }) => browser?.tabs ?? [])
+  act(() => showFile('p', '/shop/cart.ts'))
+  expect(button()).toBeNull()
+  act(() => showFile('p', '/shop/draft.htm'))
+  await press('Открыть страницу')
+  expect(browsers()).toEqual([])
+  act(() => showFile('p', '/shop/Мой расчёт.html'))
+  await press('Открыть страницу')
+  expect(browsers()).toEqual([{ url: `file:///shop/${encodeURIComponent('Мой расчёт')}.html`, own: true }])
+})

@@ -117,6 +117,7 @@ function Shown({ paneId, root, isShown }: { paneId: string; root: string; isShow
       {doc ? (
         <DocumentView
           key={doc.path}
+          paneId={paneId}
           doc={doc}
           isOutside={!holds(root, doc.path)}
           wanted={shown?.line === undefined ? undefined : shown}

@@ -1,4 +1,4 @@
-import { findLinkSpans, type LinkSpan, viewerKind, withDecoded } from '#pages/kit/links'
+import { findLinkSpans, isPagePath, type LinkSpan, viewerKind, withDecoded } from '#pages/kit/links'
 
 /** "media" shows in the workspace's media pane, "page" in a browser pane. */
 export type ShownKind = 'media' | 'page'
@@ -12,12 +12,11 @@ export interface Candidate {
 const SHOWN_BY_THEMSELVES = ['image', 'video', 'audio']
 /** An answer that lists a whole folder is no wish to see all of it. */
 const MAX_PER_TURN = 12
-const PAGE = /\.html?$/i
 const ABSOLUTE = /^(?:\/?[a-z]:[\\/]|~[\\/]|\/)/i
 
 export function shownKind(text: string): ShownKind | undefined {
   if (SHOWN_BY_THEMSELVES.includes(viewerKind(text) ?? '')) return 'media'
-  return PAGE.test(text) && ABSOLUTE.test(text) ? 'page' : undefined
+  return isPagePath(text) && ABSOLUTE.test(text) ? 'page' : undefined
 }
 
 function candidateOf({ text, alts = [] }: LinkSpan): Candidate | undefined {
