@@ -1,6 +1,7 @@
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { parseMarkdown } from '#shared/programs/markdown'
 import { SlashCommands } from './slash-commands.ts'
 import { buildSystemPrompt, estimateTokens, fitMemory } from './system-prompt.ts'
 import { createDataFolder, createTestManager } from './testing.ts'
@@ -16,7 +17,7 @@ test('memory is taken note by note, and the first that does not fit is cut when 
 })
 
 test("a thread's prompt ends with its folder, an agent's goes on with all that it is and knows", () => {
-  const afterRules = (prompt: string) => prompt.split('\n').slice(5).join('\n')
+  const afterRules = (prompt: string) => prompt.split('\n').slice(6).join('\n')
   expect(afterRules(buildSystemPrompt({ kind: 'thread', engine: 'claude', cwd: '/p' }))).toMatch(
     /^Сегодня [\d-]{10}\. Рабочая папка: \/p\n$/,
   )
@@ -51,6 +52,15 @@ test("a thread's prompt ends with its folder, an agent's goes on with all that i
     '',
   ])
 })
+
+test.each(['claude', 'codex', 'opencode'] as const)(
+  '%s hears that its chat draws no diagrams, and names files so that a press opens them',
+  (engine) => {
+    const prompt = buildSystemPrompt({ kind: 'thread', engine, cwd: '/p' })
+    expect(prompt).toContain('не рисует Mermaid')
+    expect(JSON.stringify(parseMarkdown(prompt))).toContain('"href":"/полный/путь/Смета за май.xlsx"')
+  },
+)
 
 test('an agent hears which notes found no room, the oldest first', async () => {
   const home = createDataFolder()
