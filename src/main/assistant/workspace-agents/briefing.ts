@@ -79,6 +79,8 @@ export interface PaneAnswer {
   reply?: string
   /** No model could be asked about it for a while. */
   isLate?: boolean
+  /** The task came from the global agent. */
+  isDelegated?: boolean
 }
 
 const UNFINISHED =
@@ -98,8 +100,13 @@ const LATE =
   'Этот ответ ты получаешь с опозданием. Шаги, которые с тех пор уже отправил ты или дал терминалам сам человек, ' +
   'не отправляй ещё раз.'
 
+const DELEGATED =
+  'Эту задачу дал общий YeltoAgent. Ни он, ни человек в его чате не видят ответа терминала, только твой reply. Если просили ' +
+  'текст, список или цифры, приведи их под этими фразами дословно, до 1500 знаков; вошло не всё — скажи, что целиком это в ' +
+  'терминале. Если терминал менял файлы, назови то, без чего следующий шаг их не найдёт: имена, пути, «свою копию».'
+
 export function resultTurn(
-  { paneId, title, task, answer, isStopped, isUnfinished, isLater, hasAsked, reply, isLate }: PaneAnswer,
+  { paneId, title, task, answer, isStopped, isUnfinished, isLater, hasAsked, reply, isLate, isDelegated }: PaneAnswer,
   roster: readonly string[],
 ): string {
   return [
@@ -111,6 +118,7 @@ export function resultTurn(
     ...(hasAsked ? [asked(reply), ''] : []),
     ...(isLate ? [LATE, ''] : []),
     ...(isUnfinished ? [UNFINISHED, ''] : []),
+    ...(isDelegated ? [DELEGATED, ''] : []),
     'ТЕРМИНАЛЫ СЕЙЧАС:',
     ...roster,
   ].join('\n')

@@ -197,6 +197,8 @@ test('a task goes into its pane, and the answer comes back through the same brai
   service.deliveries.onCompletion('a', '42 строки', Date.now())
   await until(() => expect(kinds().at(-1)).toBe('reply'))
   expect(heard[1]).toMatch(/^ОТВЕТ ТЕРМИНАЛА id: a «Пан a» на задачу «посчитай строки»:\n42 строки\n/)
+  // The log shows him the answer itself.
+  expect(heard[1]).not.toContain('приведи их')
   expect(kinds()).toEqual(['user', 'reply', 'route delivered', 'result', 'reply'])
   // Only what answers the human at once is said aloud.
   expect(spoken).toEqual(['Отдаю'])
@@ -499,15 +501,17 @@ test('what was done hours ago comes back as sent while a pane still has a server
   )
 })
 
-test('a delegated task is reported once, when its pane has answered', async () => {
-  answers = [sends('раз'), { reply: 'Сделано', send: [] }]
+test('a delegated task is reported once, when its pane has answered, with what was asked for', async () => {
+  const text = 'Идеи готовы.\n\n1. Чай\n2. Кофе'
+  answers = [sends('раз'), { reply: text, send: [] }]
   const task = { requestId: 'r', workspaceId: 'w', text: 'раз' }
   expect(await service.delegate(task)).toEqual({})
   expect(await service.delegate(task)).toEqual({})
   await delivered()
   expect(reports).toEqual([])
   service.deliveries.onCompletion('a', 'готово', Date.now())
-  await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]))
+  await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text }]))
+  expect(heard[1]).toContain('приведи их')
   expect(await service.delegate({ ...task, workspaceId: 'x' })).toEqual({ error: 'Некорректная задача воркспейсу' })
 })
 

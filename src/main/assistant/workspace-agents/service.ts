@@ -371,11 +371,13 @@ export class WorkspaceAgents {
     const { paneId, task: pending, answer } = result
     const { workspaceId, requestId, origin, task, title, isStopped, laterAnswers, asks: hasAsked, reply } = pending
     const isLater = laterAnswers !== undefined && !hasAsked
+    const isDelegated = requestId !== undefined
+    const about = { paneId, title, task, answer, isStopped, isLater, hasAsked, reply, isDelegated }
     return untilAnswered({
       ask: async (isAgain) => {
         const isLate = wasLate || isAgain
         const isUnfinished = this.deliveries.isUnfinished(paneId)
-        const told = { paneId, title, task, answer, isStopped, isUnfinished, isLater, isLate, hasAsked, reply }
+        const told = { ...about, isUnfinished, isLate }
         let failure: FailedAnswer | undefined
         const run = async (signal: AbortSignal) => {
           failure = await this.runResult({ workspaceId, request: '', requestId, origin, result, signal }, told)
