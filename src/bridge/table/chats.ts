@@ -23,8 +23,11 @@ export const chats = {
     'chat:permission',
     list({ chatId: text }, { requestId: text }, { decision: sanitizeDecision }),
   ).answers<boolean>(),
-  /** `glance`: only the very last events, which fill a window and arrive at once. */
-  chatLoad: request('chat:load', list({ chatId: text }, { glance: optional(flag) })).answers<LoadedChat>(),
+  /** `glance`: only the very last events, which fill a window and arrive at once. `whole`: all that the journal has. */
+  chatLoad: request(
+    'chat:load',
+    list({ chatId: text }, { glance: optional(flag) }, { whole: optional(flag) }),
+  ).answers<LoadedChat>(),
   chatUpdate: request('chat:update', list({ chatId: text }, { patch: chatPatch })).answers<ChatMeta | null>(),
   chatDelete: request('chat:delete', list({ chatId: text })).answers<void>(),
   onChatEvent: event('chat:event').carries<ChatEvent>(),

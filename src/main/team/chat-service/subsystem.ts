@@ -271,8 +271,9 @@ export function createChatService(deps: ChatServiceDeps) {
       },
       'thread:create': (spec) => manager.create(spec),
       'agent:chat-create': (agentId, { title }) => manager.create({ kind: 'agent', agentId, title: textOnly(title) }),
-      async 'chat:load'(chatId, glance) {
-        return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : undefined)
+      async 'chat:load'(chatId, glance, whole) {
+        const limit = whole ? Number.MAX_SAFE_INTEGER : undefined
+        return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : limit)
       },
       async 'chat:send'(input) {
         const sent = await sendToTask(input)

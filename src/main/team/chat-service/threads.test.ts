@@ -138,6 +138,22 @@ test('after an update only turns that it cut off go on', async () => {
   for (const chatId of [ended, stopped]) expect(await textOf(chatId)).toContain('привет')
 })
 
+test('a long chat is read in three steps: its last events, its end, and all of it', async () => {
+  const { threads, agents } = startThreads()
+  const chat = await threads.manager.create({ engine: 'claude', cwd: agents.project })
+  const ended = { chatId: chat.id, ts: 1, turnId: 't', type: 'turn.end', status: 'ok' }
+  writeFileSync(join(profileChatStorage.dir(chat), 'events.jsonl'), `${JSON.stringify(ended)}\n`.repeat(5000))
+  const load = async (...how: [glance: boolean, whole: boolean]) => {
+    const { events, truncated } = await threads.requests['chat:load'](chat.id, ...how)
+    return [events.length, truncated]
+  }
+  expect([await load(true, false), await load(false, false), await load(false, true)]).toEqual([
+    [200, true],
+    [4000, true],
+    [5000, false],
+  ])
+})
+
 test('the connection of OpenCode cannot change under a turn, and a turn after a change of it or the route has the new one', async () => {
   let key = 'first'
   let fetchKey = async () => {}

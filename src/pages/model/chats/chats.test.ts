@@ -60,6 +60,22 @@ test('the events of 16 ms are one update, and a chat that nobody opened keeps ei
   expect(sessions().views.c?.turns).toHaveLength(400)
 })
 
+test('a long chat can be read from its beginning, and stays whole until the user goes to another one', async () => {
+  const turns = Array.from({ length: 600 }, (_, turn) => start(`t${turn}`, turn + 1))
+  fakeBridge({
+    chatLoad: async (_id, _glance, whole) => ({ ...journal(whole ? turns : turns.slice(-100)), truncated: !whole }),
+  })
+  const shown = () => [sessions().views.c?.turns.length, sessions().truncated.c]
+  await sessions().open('c')
+  expect(shown()).toEqual([100, true])
+  await sessions().open('c', { whole: true })
+  sessions().applyMany([start('next', 700)])
+  expect(shown()).toEqual([601, false])
+  await sessions().open('other')
+  sessions().applyMany([start('last', 701)])
+  expect(shown()).toEqual([400, true])
+})
+
 const tool = (id: string, size: number, ends = true) => {
   const call = { turnId: 't', toolId: id }
   const started = stamped({ type: 'tool.start', ...call, name: 'Bash', verb: '', arg: '', input: {} })
@@ -110,7 +126,7 @@ test('of the chats that only ran somewhere the last ones stay, and those at work
   const kept = Object.keys(sessions().views)
   expect([kept.length, kept[0], kept[1], kept.at(-1)]).toEqual([41, 'long', 'c11', 'first'])
   await sessions().open('c0')
-  expect(chatLoad).toHaveBeenCalledWith('c0', true)
+  expect(chatLoad).toHaveBeenCalledWith('c0', true, false)
 })
 
 test('a chat that was deleted, wherever, leaves nothing in the page', async () => {

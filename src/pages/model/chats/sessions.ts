@@ -22,6 +22,8 @@ import { answersIn, forgetTyped, withoutSent, withReturned } from './typed.ts'
 
 /** Of a chat that the user looks at, or has just left. */
 const OPENED: Limit = { turns: 400, characters: 50_000_000 }
+/** Of one that he reads from its beginning. */
+const WHOLE: Limit = { ...OPENED, turns: Number.POSITIVE_INFINITY }
 /** Of one that only runs somewhere. There may be hundreds. */
 const UNSEEN: Limit = { turns: 8, characters: 200_000 }
 /** So many are there at once when the user comes back to them. */
@@ -59,7 +61,8 @@ interface ChatSessions {
   sending: ByChat<ChatTurn>
 
   applyMany(events: readonly ChatEvent[]): void
-  open(chatId: string, options?: { force?: boolean }): Promise<void>
+  /** `whole`: from its beginning, as far as the journal has it. */
+  open(chatId: string, options?: { force?: boolean; whole?: boolean }): Promise<void>
   /** Whether the main process took the turn, which enters the view by its events. */
   send(chatId: string, text: string, options?: Omit<ChatSendInput, 'chatId' | 'text'>): Promise<boolean>
   stop(chatId: string): Promise<void>
@@ -93,6 +96,8 @@ const buffers = new Map<string, ChatEvent[]>()
 const hydrated = new Set<string>()
 /** The chats that were opened last, the newest first. */
 let opened: readonly string[] = []
+/** The chat that is shown from its beginning, until the user goes to another one. */
+let readWhole: string | undefined
 const PAGE_BEGAN = Date.now()
 /** By chat: the message that this page sent last. */
 const sent = new Map<string, Message>()
@@ -140,7 +145,8 @@ function shortened(views: readonly ChatViewRecord[]): Partial<ChatSessions> {
   for (const view of views) {
     const { chatId } = view
     const isOpened = opened.includes(chatId)
-    const end = endOf(view, isOpened ? OPENED : UNSEEN)
+    const limit = isOpened ? OPENED : UNSEEN
+    const end = endOf(view, chatId === readWhole ? WHOLE : limit)
     // The views are in the order of their last changes.
     delete change.views[chatId]
     change.views[chatId] = end
@@ -160,6 +166,7 @@ function shortened(views: readonly ChatViewRecord[]): Partial<ChatSessions> {
 
 /** The one that was left longest ago gives its place up. */
 function keepOpened(chatId: string): void {
+  if (chatId !== readWhole) readWhole = undefined
   const all = [chatId, ...opened.filter((id) => id !== chatId)]
   opened = all.slice(0, OPENED_MAX)
   const left = all.slice(OPENED_MAX).flatMap((id) => useChatSessions.getState().views[id] ?? [])
@@ -199,19 +206,21 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     set({ ...shortened([...changed.values()]), notes, sending })
   },
 
-  async open(chatId, { force = false } = {}) {
+  async open(chatId, { force = false, whole = false } = {}) {
     keepOpened(chatId)
-    const known = hydrated.has(chatId) && get().views[chatId] && !force
+    const known = hydrated.has(chatId) && get().views[chatId] && !force && !whole
     if (!knows('chatLoad') || buffers.has(chatId) || known) return
+    if (whole) readWhole = chatId
     // Between the two flushes the buffer gets exactly the events that came during the request.
     flush()
     const buffer: ChatEvent[] = []
     buffers.set(chatId, buffer)
-    set({ loading: { ...get().loading, [chatId]: true } })
+    // Who asks for the beginning stays where he reads.
+    if (!whole) set({ loading: { ...get().loading, [chatId]: true } })
     try {
       // The end of a long chat is shown while the rest is on its way.
-      for (const glance of [true, false]) {
-        const loaded = await yelto.chatLoad(chatId, glance)
+      for (const glance of whole ? [false] : [true, false]) {
+        const loaded = await yelto.chatLoad(chatId, glance, whole)
         flush()
         // Deleted meanwhile.
         if (buffers.get(chatId) !== buffer) return

@@ -401,6 +401,14 @@ test('going back through a long chat draws a bounded part each time, and reaches
   ])
 })
 
+test('the beginning of a long chat is a press away', async () => {
+  const chatLoad = vi.fn(() => new Promise<never>(() => {}))
+  fakeBridge({ chatLoad })
+  await renderPage(<ChatTranscript root="" view={viewOf([START])} truncated empty={null} decide={decide} />)
+  press('Показать всё')
+  expect(chatLoad).toHaveBeenCalledWith('c', false, true)
+})
+
 test.each([
   ['/shop/a.ts', 'shop files'],
   ['/shop/a.ts:12', 'shop files'],

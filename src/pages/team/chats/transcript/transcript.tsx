@@ -1,5 +1,6 @@
 import { type MouseEvent, type ReactNode, useMemo } from 'react'
-import { useChatMetas } from '#pages/model/chats'
+import { Button } from '#pages/kit/ui'
+import { useChatMetas, useChatSessions } from '#pages/model/chats'
 import { projectOf } from '#pages/model/files'
 import { useStore } from '#pages/model/workspaces'
 import type { ChatStatus, ChatViewRecord } from '#shared/programs/chats'
@@ -65,7 +66,12 @@ function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps
     >
       <div className="chat-column">
         {truncated && first.turn === 0 && first.row === 0 && (
-          <p className="chat-note chat-tail">Показан хвост беседы — начало осталось в журнале</p>
+          <p className="chat-note chat-tail">
+            Показан хвост беседы — начало осталось в журнале{' '}
+            <Button kind="link" onClick={() => void useChatSessions.getState().open(chatId, { whole: true })}>
+              Показать всё
+            </Button>
+          </p>
         )}
         <ImplementPlan value={busy ? undefined : implement}>
           <ChatOfCards value={chatId}>
