@@ -436,3 +436,38 @@ it('goes on waiting while another question of OpenCode is open', async () => {
   await tell('question.replied', { sessionID, requestID: 'b' })
   expect(lastPost()).toMatchObject({ event: 'form.replied', status: 'working' })
 })
+
+it.each<[string, string[], string[]]>([
+  ['the first one ends', ['a busy', 'b busy', 'a idle', 'b idle'], ['working', 'working', 'answered a', 'done b']],
+  ['the second one ends', ['a busy', 'b busy', 'b idle', 'a idle'], ['working', 'working', 'answered b', 'done a']],
+  [
+    'the first one asks',
+    ['a busy', 'a asks', 'b busy', 'b idle'],
+    ['working', 'waiting a', 'working', 'waiting a', 'answered b', 'waiting a'],
+  ],
+  [
+    'a helper of the first one asks, which is then deleted',
+    ['a busy', 'helper asks', 'b busy', 'a deleted', 'b idle'],
+    ['working', 'waiting helper', 'working', 'waiting helper', 'working', 'done b'],
+  ],
+])(
+  'of two conversations at work in a pane %s: it is free only after both, and no question is lost',
+  async (_, course, told) => {
+    const { tell, posts } = await startPlugin()
+    await tell('session.created', { info: { id: 'helper', parentID: 'a' } })
+    for (const step of course) {
+      const [sessionID = '', does = ''] = step.split(' ')
+      const part = { type: 'text', text: sessionID, sessionID, time: { end: 1 } }
+      if (does === 'idle') await tell('message.part.updated', { part })
+      if (does === 'asks') await tell('permission.asked', { sessionID, id: 'q', permission: sessionID })
+      else if (does === 'deleted') await tell('session.deleted', { info: { id: sessionID } })
+      else await tell('session.status', { sessionID, status: { type: does } })
+    }
+    const verdicts = posts().flatMap((post) => opencodeVerdict(post) ?? [])
+    const inWords = verdicts.map((verdict) => {
+      const { kind, text, message } = { text: '', message: '', ...verdict }
+      return `${kind} ${text}${message}`.trim()
+    })
+    expect(inWords).toEqual(['ready', ...told])
+  },
+)

@@ -62,7 +62,10 @@ function createReports(recordOf) {
   const workspaceId = process.env.YELTO_WORKSPACE_ID ?? ''
   const pinned = process.env.YELTO_OC_SESSION ?? ''
   const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
-  const children = new Set()
+  /** The conversations of the human that are at work: he may begin one while another goes on. */
+  const running = new Set()
+  /** The sessions of helpers, each with the one that it helps. */
+  const parents = new Map()
   const lastTexts = new Map()
   /** The last words of turns that the model has ended. */
   const finalTexts = new Map()
@@ -90,19 +93,21 @@ function createReports(recordOf) {
   /** An agent also goes on with helpers from before this process began, which then tells of no new session. */
   async function learn(session) {
     const record = await Promise.race([recordOf(session), new Promise((resolve) => setTimeout(resolve, POST_MS))])
-    if (record?.parentID) children.add(session)
+    if (record?.parentID) parents.set(session, record.parentID)
   }
+
+  const conversationOf = (session) => (parents.has(session) ? conversationOf(parents.get(session)) : session)
 
   async function handle({ type, id: eventId, data }) {
     const session = data?.sessionID ?? data?.form?.sessionID
     if (!session) return
     if (type === 'session.created') {
-      if (data.parentID) children.add(session)
+      if (data.parentID) parents.set(session, data.parentID)
       return
     }
-    const isOther = type === 'session.execution.started' && session !== current && !children.has(session)
+    const isOther = type === 'session.execution.started' && session !== current && !parents.has(session)
     if (isOther) await learn(session).catch(() => {}) // what is not known to be a helper's is the human's
-    const isChild = children.has(session)
+    const isChild = parents.has(session)
     if (type === 'session.text.ended') {
       if (!isChild) lastTexts.set(session, cut(data.text, 64000))
       return
@@ -142,13 +147,27 @@ function createReports(recordOf) {
       fields.text = lastTexts.get(session) ?? ''
       lastTexts.delete(session)
     }
-    post(type, session, fields)
-    // A turn that ends takes its questions along.
-    if (!isAsk(type)) return open.clear()
-    const id = data.form?.id ?? data.requestID ?? data.id
-    if (status === 'waiting') return open.set(id, [type, session, fields])
-    open.delete(id)
-    // The next one takes the place of the answered one.
+    const asked = open.size
+    if (isAsk(type)) {
+      const id = data.form?.id ?? data.requestID ?? data.id
+      if (status === 'waiting') open.set(id, [type, session, fields])
+      else open.delete(id)
+    } else {
+      // A turn that ends takes its questions along.
+      for (const [id, [, asker]] of open) if (conversationOf(asker) === session) open.delete(id)
+      if (status === 'working') running.add(session)
+      else running.delete(session)
+    }
+    const hasEnded = status === 'idle' || status === 'error'
+    if (hasEnded && running.size > 0) {
+      // The pane works on in another conversation.
+      if (fields.text) post('session.answered', session, { eventId, text: fields.text })
+      if (open.size < asked) post('permission.rejected', session, { eventId, status: 'working' })
+    } else {
+      post(type, session, fields)
+    }
+    if (status === 'waiting') return
+    // A question that is still open takes the place of an answered one, and stays while other conversations go on.
     const [next] = open.values()
     if (next) post(...next)
   }
@@ -261,6 +280,9 @@ function createTranslation() {
       case 'session.status':
         if (status?.type === 'retry') return repeats(sessionID, status)
         return status?.type === 'idle' ? ended(sessionID) : started(sessionID)
+      case 'session.deleted':
+        // Its turn goes on unseen, or waits for ever for an answer to its question.
+        return running.delete(sessionID) ? { type: 'session.execution.interrupted', data: { sessionID } } : undefined
       case 'session.error':
         if (sessionID && properties.error) errors.set(sessionID, properties.error)
         return undefined
