@@ -361,6 +361,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     [
       ["import { rateLimit } from 'express-rate-limit'", expect.stringContaining("добавьте app.set('trust proxy', 1)")],
       ["require('express-rate-limit')\napp.set('trust proxy', 1)", ''],
+      ["require('express-rate-limit')({ keyGenerator: (asked) => asked.user.id })", ''],
     ] as const
   ).map(([text, notice]): (typeof CASES)[number] => [
     `an image whose program says ${JSON.stringify(text)}`,

@@ -142,11 +142,11 @@ VISITORS_NAMED = {
         r"\1self.headers.get('X-Forwarded-For', \2).split(',')[-1].strip(),/",
     },
 }
-# The same in an image of the project's own, where nothing is changed: what limits requests, how a project knows the proxy,
-# and what lets it know.
+# The same in an image of the project's own, where nothing is changed: what limits requests by address, how a project knows
+# the proxy or tells visitors apart in its own way, and what lets it know.
 LIMITS = (
-    ("express-rate-limit", re.compile("trust proxy"), "app.set('trust proxy', 1)"),
-    ("flask_limiter", re.compile("(?i)ProxyFix|X-Forwarded-For"), "app.wsgi_app = ProxyFix(app.wsgi_app)"),
+    ("express-rate-limit", re.compile("trust proxy|keyGenerator"), "app.set('trust proxy', 1)"),
+    ("flask_limiter.util", re.compile("(?i)ProxyFix|X-Forwarded-For"), "app.wsgi_app = ProxyFix(app.wsgi_app)"),
 )
 LIMITED_TOGETHER = (
     "Сайт принимает всех посетителей за одного, и ограничение запросов действует на всех вместе: добавьте {}"
