@@ -7,7 +7,10 @@ const LETTERS = 'Письма посетителям не придут'
 it.each<[env: Record<string, string>, told: RegExp]>([
   [{ STRIPE_KEY: 'pk_test_51H', BOT_TOKEN: '7:AA' }, RegExp(`^${PAYMENTS}: STRIPE_KEY\\.`)],
   [{ YOOKASSA: `test_${'aB-9'.repeat(10)}`, PAYMENT_TOKEN: '381764678:TEST:12' }, /: YOOKASSA, PAYMENT_TOKEN\./],
-  [{ STRIPE_KEY: 'pk_live_51H', CLERK_SECRET_KEY: 'sk_test_1', DB: 'test_records_of_our_shop' }, /^$/],
+  [
+    { STRIPE_KEY: 'pk_live_51H', CLERK_SECRET_KEY: 'sk_test_1', JWT: 'test_secret_for_the_sessions_of_this_site' },
+    /^$/,
+  ],
   [{ MAIL_MAILER: 'log', MAIL_HOST: '127.0.0.1' }, RegExp(`^${LETTERS}: MAIL_MAILER\\.`)],
   [{ MAIL_MAILER: 'smtp', MAIL_HOST: 'mailpit', REDIS_HOST: 'localhost' }, /: MAIL_HOST\./],
   [{ MAIL_MAILER: 'resend', MAIL_HOST: '127.0.0.1', SMTP_HOST: 'live.smtp.mailtrap.io' }, /^$/],
@@ -20,4 +23,5 @@ it.each<[env: Record<string, string>, told: RegExp]>([
 
 it('of what the server keeps nothing is told', () => {
   expect(toldTrial([], { STRIPE_KEY: 'sk_test_1' })).toBe('')
+  expect(toldTrial(['MAIL_HOST'], { MAIL_MAILER: 'smtp', MAIL_HOST: 'mailpit' })).toBe('')
 })
