@@ -1,5 +1,5 @@
 import { objectOrEmpty } from '#shared/base'
-import { type HostedApp, type HostingServer, isForPages } from '#shared/online/hosting'
+import { type HostedApp, type HostingServer, isBuiltIntoPages } from '#shared/online/hosting'
 import type { Link } from './link.ts'
 import { keysOfVariable } from './project/keys.ts'
 import type { Project } from './project/thread.ts'
@@ -17,9 +17,12 @@ interface Sought {
 
 const isKey = (env: Readonly<Record<string, string>>, name: string) => keysOfVariable(name, env[name]).length > 0
 
+/** Nuxt and SvelteKit may also read them anew at each start, and PUBLIC_URL is often a server's own. */
+const PUBLIC = /^(?:NUXT_)?PUBLIC_/
+
 /** The variables whose keys a framework writes into its pages. */
 export const keysForPages = (env: Readonly<Record<string, string>>): string[] =>
-  Object.keys(env).filter((name) => isForPages(name) && isKey(env, name))
+  Object.keys(env).filter((name) => (isBuiltIntoPages(name) || PUBLIC.test(name)) && isKey(env, name))
 
 /** The texts that every visitor of a site can read. A build leaves out much of a project, and only the server has what it has made. */
 export async function shownOf<Found extends Sought>(

@@ -15,7 +15,7 @@ import {
   type HostedApp,
   type HostingServer,
   inDoubleQuotes,
-  isForPages,
+  isBuiltIntoPages,
   withoutRemark,
 } from '#shared/online/hosting'
 import { errText } from './format.ts'
@@ -115,7 +115,7 @@ export function EnvPanel({ server, app }: PanelProps) {
       try {
         const now = await yelto.hostingEnv(server.id, app.name, change)
         setNames(now)
-        setOnPages((known) => [...new Set([...known, ...now.filter(isForPages)])])
+        setOnPages((known) => [...new Set([...known, ...now.filter(isBuiltIntoPages)])])
         return true
       } catch (failure) {
         setError(errText(failure))

@@ -585,7 +585,8 @@ test('a variable that is saved stands there, also when the app crashes with it',
 })
 
 test('whoever changes a variable of the pages reads who sees it, and that they keep the former value for now', async () => {
-  let names = ['NEXT_PUBLIC_AI', 'TOKEN']
+  // The last two change with the next start.
+  let names = ['NEXT_PUBLIC_AI', 'TOKEN', 'NUXT_PUBLIC_API', 'PUBLIC_URL']
   const hostingEnv = async (_server: string, _app: string, change?: { unset?: string[] }) => {
     names = names.filter((name) => !change?.unset?.includes(name))
     return names

@@ -4,10 +4,10 @@ import type { HostedApp } from './records.ts'
 export const HOSTING_APP_NAME = /^[a-z\d](?:[a-z\d-]{0,30}[a-z\d])?$/
 
 /** What frameworks write into the pages as they build them, by the beginning of its name. */
-const FOR_PAGES = /^(?:VITE|VUE_APP|REACT_APP|GATSBY|(?:NEXT_|NUXT_|EXPO_)?PUBLIC)_/
+const BUILT_IN = /^(?:VITE|VUE_APP|REACT_APP|GATSBY|(?:NEXT|EXPO)_PUBLIC)_/
 
-/** Whether every visitor can read a variable. Its new value gets there only by a new publication. */
-export const isForPages = (variable: string): boolean => FOR_PAGES.test(variable)
+/** Whether every visitor can read a variable, whose new value gets there only by a new publication. */
+export const isBuiltIntoPages = (variable: string): boolean => BUILT_IN.test(variable)
 
 export const HOSTED_ADDONS = ['postgres', 'redis'] as const
 

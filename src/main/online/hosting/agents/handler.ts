@@ -8,7 +8,7 @@ import {
   type HostedApp,
   type HostingServer,
   hostingAppName,
-  isForPages,
+  isBuiltIntoPages,
   isOutdated,
   isUsable,
   keyCommand,
@@ -217,7 +217,7 @@ const env: HostingTool = async ({ args, service, target }) => {
   const warning =
     shown.length > 0 &&
     `Ключи из ${shown.join(', ')} прочтёт каждый посетитель: такие переменные попадают на страницы. Обращайся к этим сервисам с сервера. `
-  const onPages = changed.filter((name) => isForPages(name) && !kept.includes(name))
+  const onPages = changed.filter((name) => isBuiltIntoPages(name) && !kept.includes(name))
   const later = onPages.length > 0 && `На страницах ${onPages.join(', ')} изменится только после новой публикации. `
   return `${saved ? `Сохранено, ${takesChange(restarted)}. ` : ''}${refused}${warning || ''}${later || ''}${names}`
 }
