@@ -71,7 +71,8 @@ beforeAll(async () => {
   await own.allow(key)
   ownId = (await service.addOwnServer({ ...own, name: 'mine' })).id
   // As a new machine does: the key arrives some time after the cloud has called it active.
-  rentedId = `cloud:${cloud.rent('rented').id}`
+  await service.money.order({ planId: 'p1', billingMode: 'monthly', location: 'de', hostname: 'rented' })
+  rentedId = `cloud:${cloud.services[0]!.id}`
   setTimeout(() => void rented.allow(key), 4_000)
   await service.snapshot(true)
   expect((await service.prepare(rentedId)).runtime.state).toBe('ready')
