@@ -1037,6 +1037,18 @@ test('a model that stays away for hours is given up, and the user reads that', a
   expect([heard.length, service.status('w').waits]).toEqual([12, false])
 })
 
+test('how often the former model was away does not count for the one that the user chooses then', async () => {
+  await answerInOutage()
+  const away = { ok: false, error: 'Нет связи.' }
+  answers = [...Array.from({ length: 10 }, () => away), sends('проверь')]
+  // The next vain try would be the last one.
+  while (heard.length < 11) await wait(60_000)
+  choice = 'codex'
+  await until(() => expect(heard).toHaveLength(12))
+  await wait(70_000)
+  await delivered(2)
+})
+
 test.each<[string, () => unknown]>([
   ['stops the agent', () => service.cancel('w')],
   ['begins a new session', () => service.reset('w')],

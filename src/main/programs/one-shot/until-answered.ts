@@ -25,10 +25,11 @@ export async function untilAnswered({ ask, tell, choices, clock, signal }: Lasti
     const chosen = choices()
     const failure = await ask(isAgain)
     if (!failure || signal.aborted) return
-    const next = nextTry(outages, clock.now(), failure.resetsAt)
-    // He need not read it every time.
+    const isOtherChoice = toldFor !== chosen
+    const next = nextTry(isOtherChoice ? 0 : outages, clock.now(), failure.resetsAt)
     if (!next) return tell(failure.error)
-    if (toldFor !== chosen) tell(`${failure.error.replace(/\.$/, '')}. ${ASKS_AGAIN}`)
+    // He need not read it every time.
+    if (isOtherChoice) tell(`${failure.error.replace(/\.$/, '')}. ${ASKS_AGAIN}`)
     toldFor = chosen
     outages = next.outages
     while (clock.now() < next.from && choices() === chosen && !signal.aborted) await pause(clock, LOOK_MS)

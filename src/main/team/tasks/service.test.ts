@@ -760,6 +760,25 @@ test.each([
   expect(turns).toBe(Math.min(failing, 10) + 1)
 })
 
+test('how often the former way to a model service has failed does not count for the one that the user chooses then', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const project = taskProject()
+  const failure = { kind: 'network' }
+  let choicesMade = 0
+  const away = () => ({ status: 'error', error: 'Нет связи.', failure })
+  const { service, until } = taskService(project, away, { choicesMade: () => choicesMade })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  for (const outages of [1, 2]) {
+    await until(id, (task) => task.waits === true && task.outages === outages)
+    if (outages === 1) await vi.advanceTimersByTimeAsync(65_000)
+  }
+  choicesMade++
+  await vi.advanceTimersByTimeAsync(5000)
+  await until(id, (task) => task.waits === true && task.outages === 1)
+})
+
 test('a task that can not go on to mend a failed check for want of the VPN tries again by itself', async () => {
   const project = taskProject()
   let turns = 0

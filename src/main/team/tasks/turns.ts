@@ -214,8 +214,11 @@ export class TaskTurns {
       .then((begunAt) => followTarget(workspace, begunAt))
       .catch(() => workspace)
     const otherBranch = await otherBranchIn(present).catch(() => '')
-    this.choicesOfTurns.set(record.id, this.deps.choicesMade())
-    const begun = { runId: crypto.randomUUID(), order, workspace: present, ...cleared }
+    const choices = this.deps.choicesMade()
+    // How often the former way has failed says nothing of another one.
+    const outages = record.outages && (choices === this.choicesOfTurns.get(record.id) ? record.outages : 0)
+    this.choicesOfTurns.set(record.id, choices)
+    const begun = { runId: crypto.randomUUID(), order, outages, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, begun)
     const sent = await promptFor(running, workspace, otherBranch)
       .then((prompt) => this.deps.send(chatId, prompt, order?.messageId))
