@@ -20,7 +20,7 @@ import { followChats } from './news.ts'
 export interface GlobalAgentSubsystemDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage'>
-  network: Pick<Network, 'envForProvider' | 'choicesMade'>
+  network: Pick<Network, 'envForProvider' | 'choicesMade' | 'getPolicy'>
   harness: Pick<Harness, 'listModels'>
   workspaceAgents: Pick<WorkspaceAgentsService, 'delegate' | 'hasResumed' | 'mayGoOn' | 'on'>
 }

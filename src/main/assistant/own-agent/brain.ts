@@ -19,6 +19,6 @@ export function resolveBrain(settings: Pick<AppSettings, 'yeltEngine' | 'yeltMod
   return { engine, model, effort: asEffort(yeltEffort) ?? 'medium' }
 }
 
-/** Names all by which the user chooses who answers. */
-export const brainChoices = (settings: AppSettings, network: Pick<Network, 'choicesMade'>): string =>
-  JSON.stringify([resolveBrain(settings), network.choicesMade()])
+/** Names all by which the user chooses who answers, also the model router: a question costs little, and much may wait for it. */
+export const brainChoices = (settings: AppSettings, network: Pick<Network, 'choicesMade' | 'getPolicy'>): string =>
+  JSON.stringify([resolveBrain(settings), network.choicesMade(), network.getPolicy().claudeAccountId])

@@ -27,7 +27,11 @@ function startWith(task: object, mode: WorkspaceAgentMode, leavesWork = () => fa
     stored: { on: () => () => {}, state: noWorkspaces },
     shell: { broadcast: () => {}, inPage: fakePage() },
     terminals: { on, has: () => true } as never,
-    network: { envForProvider: async () => ({}), choicesMade: () => 0 },
+    network: {
+      envForProvider: async () => ({}),
+      choicesMade: () => 0,
+      getPolicy: () => ({ mode: 'system', defaultProxyId: '', requireVpn: false, claudeAccountId: '' }),
+    },
     harness: { on, statusEventOf: () => undefined } as never,
     continuation: { goesOn: () => false, isOffered: () => false },
     sleep: { leavesWork: () => leavesWork() },

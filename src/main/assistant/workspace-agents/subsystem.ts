@@ -28,7 +28,7 @@ export interface WorkspaceAgentsSubsystemDeps {
   stored: Pick<ProfileData, 'on'> & { state: Pick<StateStore, 'loadState'> }
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Pick<Terminals, 'has' | 'on'>
-  network: Pick<Network, 'envForProvider' | 'choicesMade'>
+  network: Pick<Network, 'envForProvider' | 'choicesMade' | 'getPolicy'>
   harness: Pick<
     Harness,
     | 'statusOf'

@@ -260,6 +260,16 @@ test('a pane on the router has to start anew for another model, and no other pan
   expect(network.choices()).not.toBe(chosen)
 })
 
+test('a task that waits for its subscription does not go on for money when the router is chosen, but by another account', async () => {
+  const { network } = place
+  const before = network.choicesMade()
+  await ask()['router:setClaudeDefault'](true)
+  await ask()['router:setModel']('vendor/large')
+  expect([network.getPolicy().claudeAccountId, network.choicesMade()]).toEqual([CLAUDE_ROUTER_ID, before])
+  await network.setPolicy({ claudeAccountId: await network.requests['net:addAccount']('claude', 'Второй') })
+  expect(network.choicesMade()).toBe(before + 1)
+})
+
 test("OpenCode's panes have to start anew once the router serves them, with another model, or no longer", async () => {
   const { network } = place
   const panes = {

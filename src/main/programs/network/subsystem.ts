@@ -98,7 +98,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   limitWays(waysLeft)
   let choicesMade = 0
   guard.on('choicesChanged', () => {
-    choicesMade++
+    // Who waits for his subscription does not want to pay for what it includes.
+    if (guard.getPolicy().claudeAccountId !== CLAUDE_ROUTER_ID) choicesMade++
     limitWays(waysLeft)
     events.emit('choicesChanged')
   })
@@ -340,7 +341,10 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     panesBehind: () => panesBehind().map(([paneId]) => paneId),
     panesCutOff,
     choices: guard.choices,
-    /** How often `choicesChanged` has come. Who waits for the end of a limit or an outage tries again when that changes. */
+    /**
+     * How often `choicesChanged` has come while Claude Code didn't go by the model router. A task that waits for the end of a
+     * limit or an outage tries again when that changes.
+     */
     choicesMade: () => choicesMade,
     tellChoice: guard.tellChoice,
     /** For who keeps such a choice: notes with which one the pane's program starts. */
