@@ -60,20 +60,26 @@ const leavesWork = async (engine?: ChatEngine) =>
   engine?.goesOnLater || Boolean((await engine?.backgroundWork?.())?.length)
 
 /**
- * How many commands of the chat's agent are servers or watchers, which it can start again. Each has a process group of its own.
- * Where nobody can tell, all are.
+ * How many commands of the chat's agent are servers or watchers, which it can start again. Where nobody can tell, all are. What
+ * the agent has sent away by "nohup" is none of its commands any more.
  */
 async function countServers(chatId: string): Promise<number> {
   const programs = (await platform.markedPrograms?.([markOf(chatId)]).catch(() => [])) ?? []
   const listening = await platform.listening?.(programs.map(({ pid }) => pid))
-  if (programs.length === 0 || !listening) return Number.POSITIVE_INFINITY
+  const agent = programs.find(({ ppid }) => ppid === process.pid)
+  if (!agent || !listening) return Number.POSITIVE_INFINITY
   const watches = async ({ pid, name }: RunningProcess) =>
     !isShell(name) && WATCHER.test(await platform.processCommandLine(pid))
   const areWatchers = await Promise.all(programs.map(watches))
+  const byPid = new Map(programs.map((program) => [program.pid, program]))
+  /** The process that the agent has started for it. The agent's own program has its servers of tools in its group. */
+  function commandOf(program: RunningProcess): number | undefined {
+    const parent = byPid.get(program.ppid)
+    if (!parent || program.group === agent?.group) return undefined
+    return parent.group === agent?.group ? program.pid : commandOf(parent)
+  }
   const servers = programs.filter(({ pid }, at) => listening.includes(pid) || areWatchers[at])
-  // The agent's own program has its servers of tools in its group, and some of them listen too.
-  const agent = programs.find(({ ppid }) => ppid === process.pid)
-  return new Set(servers.map(({ group }) => group).filter((group) => group !== agent?.group)).size
+  return new Set(servers.flatMap((server) => commandOf(server) ?? [])).size
 }
 
 /** The programs of all chats: not more than the user allows, and none that has long been idle. */

@@ -472,12 +472,15 @@ test.each<[string, (manager: Manager, engine: FakeEngine) => unknown]>([
 
 const SERVER = 'node server.js'
 const DOWNLOAD = 'python3 collect.py'
+/** The agent's program knows nothing of it any more. */
+const SENT_AWAY = 'nohup node server.js'
 /** It has a window of its own on a port. */
 const TOOLS = 'node tools.js'
 
 test.each([
   ['a download', [DOWNLOAD], {}, true],
   ['a download beside a server', [SERVER, DOWNLOAD], {}, true],
+  ['a download beside a server that it has sent away', [SENT_AWAY, DOWNLOAD], {}, true],
   ['a download beside a watcher', ['node_modules/.bin/tsc --watch', DOWNLOAD], {}, true],
   ['a helper beside a server', [SERVER], { awaitsHelpers: true }, true],
   ['a server', [SERVER], {}, false],
@@ -488,9 +491,18 @@ test.each([
   const [, commands, state, stays] = row
   const system = platform as Required<typeof platform>
   const others = { terminal: '', foreground: -1, stopped: false, name: 'node' }
-  const lines = new Map([[10, TOOLS], ...commands.map((command, at) => [at + 20, command] as const)])
-  const programs = [...lines.keys()].map((pid) => ({ ...others, pid, ppid: pid === 10 ? process.pid : 10, group: pid }))
-  const isServer = (pid: number) => [SERVER, TOOLS].includes(lines.get(pid) ?? '')
+  const agent = { ...others, pid: 10, ppid: process.pid, group: 10 }
+  const lines = new Map([[agent.pid, TOOLS]])
+  // Codex runs each command within another one, which is its sandbox.
+  const programs = [agent].concat(
+    ...commands.map((command, at) => {
+      const [outer, inner] = [at * 2 + 20, at * 2 + 21]
+      lines.set(outer, command).set(inner, command)
+      const start = { ...others, pid: outer, ppid: command === SENT_AWAY ? 1 : agent.pid, group: outer }
+      return [start, { ...others, pid: inner, ppid: outer, group: inner }]
+    }),
+  )
+  const isServer = (pid: number) => [SERVER, SENT_AWAY, TOOLS].includes(lines.get(pid) ?? '')
   const looks = [
     vi.spyOn(system, 'markedPrograms').mockResolvedValue(programs),
     vi.spyOn(system, 'listening').mockImplementation(async (pids) => pids.filter(isServer)),
@@ -502,8 +514,9 @@ test.each([
   const { manager, thread, say } = createTestManager()
   const engine = await say(await thread())
   engine.end()
-  Object.assign(engine, { ...state, backgroundWork: async () => commands })
-  const named = commands.map((command) => `«${command}»`).join(', ')
+  const jobs = commands.filter((command) => command !== SENT_AWAY)
+  Object.assign(engine, { ...state, backgroundWork: async () => jobs })
+  const named = jobs.map((command) => `«${command}»`).join(', ')
   expect(await manager.leftWork(engine.chatId)).toBe(stays ? named : undefined)
   manager.outdatePrograms(undefined, true)
   expect((await say(engine.chatId)) === engine).toBe(stays)
