@@ -208,7 +208,10 @@ const failure = (name, message) => [{ type: 'session.error', error: { name, data
 /** What 1.x tells in place of an event of 2.x. */
 const OLD_EVENTS = {
   'session.created': () => [{ type: 'session.created', info: session.info }],
-  'session.execution.started': () => [status('busy')],
+  'session.execution.started': () => [
+    status('busy'),
+    { type: 'message.part.updated', part: { type: 'step-start', sessionID: session.info.id } },
+  ],
   'permission.asked': ({ resources }) => [{ type: 'permission.asked', permission: 'bash', patterns: resources }],
   'permission.replied': () => [{ type: 'permission.replied', reply: 'once' }],
   'permission.rejected': () => [{ type: 'permission.replied', reply: 'reject' }],

@@ -388,21 +388,31 @@ it.each([
   expect(opencodeVerdict(lastPost())).toMatchObject({ kind: 'failed', ...verdict })
 })
 
-it('a turn of 1.x that waits for the reset of a limit has failed, once, until the model answers again', async () => {
+it.each([
+  ['waits for the reset of a limit', 'До 17:00', [4, 10_800, 3600], true],
+  ['asks every half minute until the reset', 'The usage limit has been reached', Array(40).fill(30), true],
+  ['asks a service that fails for long', 'Provider is overloaded', Array(40).fill(30), false],
+])('a turn of 1.x that %s counts as failed at most once before the model answers', async (...row) => {
+  const [, message, waits, fails] = row
   const { tell, posts } = await startPlugin()
-  const HOUR_MS = 3_600_000
-  const status = (type: string, waitMs = 0) =>
-    tell('session.status', { sessionID: 'ses_1', status: { type, message: 'До 17:00', next: Date.now() + waitMs } })
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const sessionID = 'ses_1'
+  const status = (type: string, next = 0) =>
+    tell('session.status', { sessionID, status: { type, attempt: 1, message, next } })
+  for (const seconds of waits) {
+    await status('busy')
+    await status('retry', Date.now() + seconds * 1000)
+    vi.setSystemTime(Date.now() + seconds * 1000)
+  }
   await status('busy')
-  await status('retry', 4000)
-  await status('retry', 3 * HOUR_MS)
-  await status('retry', HOUR_MS)
-  await status('busy')
+  await tell('message.part.updated', { part: { type: 'step-start', sessionID } })
   await status('idle')
+  const working = { kind: 'working', started: true }
+  const failed = { kind: 'failed', error: 'Лимит запросов провайдера', message, limit: true }
   expect(posts().slice(2).map(opencodeVerdict)).toEqual([
-    { kind: 'working', started: true },
-    { kind: 'failed', error: 'Лимит запросов провайдера', message: 'До 17:00', limit: true },
-    { kind: 'working', started: true },
+    working,
+    ...(fails ? [failed, working] : []),
     { kind: 'silent' },
   ])
 })

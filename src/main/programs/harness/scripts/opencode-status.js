@@ -232,13 +232,19 @@ function errorType({ name, data = {} }) {
   return isRetryable || NO_CONNECTION.test(message) ? 'provider.transport' : ''
 }
 
-/** At a used-up limit 1.x waits for the reset, maybe for days. A busy model service takes requests again sooner. */
+/**
+ * At a used-up limit 1.x waits for the reset, maybe for days, or tries again every half minute until then. A busy model
+ * service takes requests again sooner.
+ */
 const LONG_WAIT_MS = 10 * 60_000
+const LIMIT = /limit|quota|usage|too many requests/i
 
 /** Tells the events of 1.x as 2.x would. A turn there is the time between "busy" and "idle". */
 function createTranslation() {
   const running = new Set()
   const errors = new Map()
+  /** By session: since when the model has refused its request. */
+  const refusedSince = new Map()
   /** The messages to which conversations were made shorter: nobody has asked for these words. */
   const summaries = new Set()
   /** The prompts that sessions answer. */
@@ -261,15 +267,22 @@ function createTranslation() {
   }
   /** A turn that waits for long has failed, as with 2.x. Once the model answers again, it counts as a new one. */
   function repeats(sessionID, { message, next }) {
-    if (!(next - Date.now() > LONG_WAIT_MS)) return started(sessionID)
+    const now = Date.now()
+    if (!refusedSince.has(sessionID)) refusedSince.set(sessionID, now)
+    const since = LIMIT.test(message) ? refusedSince.get(sessionID) : now
+    if (!(next - since > LONG_WAIT_MS)) return undefined
     errors.set(sessionID, { name: 'APIError', data: { statusCode: 429, message } })
     return ended(sessionID)
   }
   function started(sessionID) {
-    if (running.has(sessionID)) return undefined
+    // It only tries again.
+    if (running.has(sessionID) || refusedSince.has(sessionID)) return undefined
     running.add(sessionID)
     errors.delete(sessionID)
     return { type: 'session.execution.started', data: { sessionID } }
+  }
+  function answers(sessionID) {
+    return refusedSince.delete(sessionID) ? started(sessionID) : undefined
   }
 
   return ({ type, properties = {} }) => {
@@ -279,7 +292,9 @@ function createTranslation() {
         return { type, data: { sessionID, parentID: info?.parentID } }
       case 'session.status':
         if (status?.type === 'retry') return repeats(sessionID, status)
-        return status?.type === 'idle' ? ended(sessionID) : started(sessionID)
+        if (status?.type !== 'idle') return started(sessionID)
+        refusedSince.delete(sessionID)
+        return ended(sessionID)
       case 'session.deleted':
         // Its turn goes on unseen, or waits for ever for an answer to its question.
         return running.delete(sessionID) ? { type: 'session.execution.interrupted', data: { sessionID } } : undefined
@@ -293,6 +308,7 @@ function createTranslation() {
       case 'message.updated':
         return info?.role === 'assistant' ? wrote(info) : undefined
       case 'message.part.updated':
+        if (part?.type === 'step-start') return answers(part.sessionID)
         // The user's own words have no time.
         if (part?.type !== 'text' || !part.time?.end || summaries.has(part.messageID)) return undefined
         return { type: 'session.text.ended', data: { sessionID: part.sessionID, text: part.text } }
