@@ -459,7 +459,7 @@ test.each<[string, (manager: Manager, engine: FakeEngine) => unknown]>([
   const endTraining = startTraining()
   const first = await begin()
   expect(await say(chatId, 'как идёт обучение?')).toBe(first)
-  expect(events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('закончится python3') }))
+  expect(events).toContainEqual(expect.objectContaining({ detail: expect.stringContaining('работа в фоне (python3)') }))
   first.end()
   endTraining()
   const second = await begin()
