@@ -544,6 +544,22 @@ test('an agent that asks something in the midst of its work is answered by the u
   expect(project.read('pay.txt')).toBe('Stripe')
 })
 
+test('the part that an agent has committed before it asks the user is neither merged nor sent back to it', async () => {
+  const project = taskProject()
+  const { service, until, reaches, prompts } = taskService(project, (copy, prompt) => {
+    const isAnswered = prompt.includes('Stripe')
+    copy.commit({ [isAnswered ? 'hello.txt' : 'cart.txt']: '' })
+    const lastLine = /«(.+)» as the last line/.exec(prompt)?.[1]
+    return { text: isAnswered ? 'Готово' : `ЮKassa или Stripe?\n\n${lastLine}` }
+  })
+  const { id } = await service.create(taskInput(project.root))
+  await service.start(id)
+  expect(await until(id, hasSettled)).toMatchObject({ status: 'paused', asks: true })
+  expect(prompts).toHaveLength(1)
+  await service.say(id, 'Stripe')
+  await reaches(id, 'done')
+})
+
 test('an agent that has left a file beside its commit is told once more', async () => {
   const project = taskProject()
   const { service, until, prompts } = taskService(project, (copy) => {

@@ -41,7 +41,9 @@ const READ_ONLY_POLICY =
 /** With these words at its end, an answer is for the user, and no result to check or for a team's next roles to build on. */
 export const ASKS_USER = 'ЖДУ ОТВЕТА ПОЛЬЗОВАТЕЛЯ'
 const ENDS_WITH_QUESTION = new RegExp(`${ASKS_USER}[^\\p{L}\\p{N}]*$`, 'u')
-const HOW_TO_ASK = ` Your team does not wait until the user has read your answer. If you cannot do your part without a decision of his, don't make it for him, but ask. Without a tool that waits for his answer, end your turn with the question, and with «${ASKS_USER}» as the last line: the team then waits for him. Do the same with such a question that another role has left open.`
+const ASK = `If you cannot do your part without a decision of the user's, don't make it for him, but ask. Without a tool that waits for his answer, end your turn with the question, and with «${ASKS_USER}» as the last line`
+const HOW_TO_ASK = ` ${ASK}: else what you have done so far counts as the result.`
+const HOW_TO_ASK_IN_TEAM = ` Your team does not wait until the user has read your answer. ${ASK}: the team then waits for him. Do the same with such a question that another role has left open.`
 
 const MAYBE_BEGUN =
   ' You have been given this before, and may have been cut off in it: first see what is done, and do only the rest.'
@@ -87,7 +89,8 @@ async function promptFor(task: TaskRecord, workspace: TaskWorkspace, otherBranch
   // An analysis gives its whole answer once more.
   const begun = (order ?? task).heard ? MAYBE_BEGUN : ''
   const hints = isReadOnly ? forUser : `${left}${await hintsForCommit(worktree)}${await hintForChip(workspace)}${begun}`
-  const asking = ownerTeamId ? HOW_TO_ASK : ''
+  // An analysis of its own has no result to merge: its answer may as well be a question.
+  const asking = ownerTeamId ? HOW_TO_ASK_IN_TEAM : isReadOnly ? '' : HOW_TO_ASK
   const repo = projectOf(worktree)
   const besides = isReadOnly
     ? []
