@@ -106,16 +106,31 @@ const SETTINGS_OF_BUILD = /(?:^|\/)(?:\.env\.(?:prod(?:uction)?|dev(?:elopment)?
 const inBytes = (word: string) => String.fromCharCode(...new TextEncoder().encode(word))
 const IN_RUSSIAN = ['арол', 'АРОЛ'].flatMap((end) => [end, inBytes(end)]).join('|')
 const ADDRESS = String.raw`(?:https?|wss?)://[\w.-]+(?::\d+)?(?:/(?:v\d{1,2}|[a-z]{1,15}))*/?`
+/** Every visitor gets what has such a name. */
+const PUBLIC_NAME = String.raw`(?:VITE|REACT_APP|VUE_APP|(?:EXPO_|NEXT_|NUXT_)?PUBLIC)_\w+=`
 const FOR_EVERYBODY = [
   // Of words alone: another one may have a password that was in use before.
   String.raw`#(?![^\n]*(?:pass|pwd|secret|token|key|${IN_RUSSIAN}))(?: [^\n:=\d]*)?`,
-  // Every visitor gets what has such a name. Other paths may open something by themselves, as that of a webhook.
-  String.raw`(?:VITE|REACT_APP|VUE_APP|(?:EXPO_|NEXT_|NUXT_)?PUBLIC)_\w+=(["']?)${ADDRESS}\1`,
+  // Other paths may open something by themselves, as that of a webhook.
+  String.raw`${PUBLIC_NAME}(["']?)${ADDRESS}\1`,
   String.raw`\w+=(?:true|false)|NODE_ENV=[a-z]{1,11}`,
   String.raw`export NODE_BINARY=\$\(command -v node\)`,
 ].join('|')
-/** Each other line may be one. */
-const PASSWORD_OF_BUILD = new RegExp(String.raw`(?<![^\n])(?!(?:${FOR_EVERYBODY})?\r?(?:\n|$))[^\n]+`, 'i')
+/** In a new file each other line may be a secret. */
+const SECRET_OF_BUILD = new RegExp(String.raw`(?<![^\n])(?!(?:${FOR_EVERYBODY})?\r?(?:\n|$))[^\n]+`, 'i')
+/** Neither a variable nor words such as "test-secret", which everybody may know. */
+const NO_MADE_UP = String.raw`(?![$<{]|(?:[a-z]{1,20}[_-]){0,4}(?:test|dev|local|example|secret|password|postgres|change_?me)(?:[_-][a-z]{1,20}){0,4}(?:["'@\s]|$))`
+/**
+ * Once git has the file, its project decides what else belongs there, as the title of a shop. Only a password, known by its name
+ * or its place in an address, doesn't get in unasked.
+ */
+const PASSWORD_OF_BUILD = new RegExp(
+  [
+    String.raw`(?<![^\n])(?!${PUBLIC_NAME}|\w{0,60}PUBLI)(?:export )?\w{0,60}(?:pass(?:word|wd|phrase)?|pwd|secret|token|key) ?= ?["']?${NO_MADE_UP}[^\r\n"']{6,99}`,
+    String.raw`://([^\s:@/]{0,60}):(?!\1@)${NO_MADE_UP}[^\s@/]{1,99}@(?!localhost|127\.)`,
+  ].join('|'),
+  'i',
+)
 
 /** Files that are there for logins, or may have them. As examples they have none, or one that is made up. */
 const passwordExpectedIn = (path: string): RegExp | undefined => {
@@ -158,11 +173,15 @@ export function passwordsIn(path: string, text: string): string[] {
   return (password && text.match(new RegExp(password, 'gi'))) ?? []
 }
 
-/** The name says that the file may hold secrets, and its text that it certainly doesn't. */
-export function isHarmless(path: string, text: string): boolean {
+/**
+ * The name says that the file may hold secrets, and its text that it certainly doesn't. `isOfAgent`: it was made in an agent's copy.
+ * Whether his own settings for a build belong into git the user decides.
+ */
+export function isHarmless(path: string, text: string, isOfAgent = false): boolean {
   if (mayBeSession(path) && !hasSecretName(path)) return !SAVED_SESSION.test(text)
-  if (isForLogin(path)) return passwordsIn(path, text).length === 0
   if (isMadeForGit(text)) return true
+  if (SETTINGS_OF_BUILD.test(path)) return isOfAgent && !SECRET_OF_BUILD.test(text)
+  if (isForLogin(path)) return passwordsIn(path, text).length === 0
   const name = tellingName(path)
   if (name === '.npmrc') return text.split(/\r?\n/).every((line) => NPM_SETTING.test(line.trim()))
   if (isOneOf(name, SECRETS_OR_PROGRAMS)) return text.startsWith('#!')

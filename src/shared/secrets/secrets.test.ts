@@ -7,6 +7,7 @@ import {
   isSecretFile,
   maskSecrets,
   maskText,
+  passwordsIn,
   SECRET_PATTERNS,
   scrubPaths,
   scrubWorkCard,
@@ -515,7 +516,7 @@ test.each([
   'VITE_API_URL=https://api.shop.ru/api/v1\r\nVITE_WITH_CART=true\r\n',
   '# Адрес API на проде\n\nNEXT_PUBLIC_API_URL="https://api.shop.ru:8443"\nNODE_ENV=production',
 ])('settings that every visitor of a site gets are made for git, but none with a line that may be a secret', (text) => {
-  const areHarmless = (path: string, texts: string[]) => texts.map((each) => isHarmless(path, each))
+  const areHarmless = (path: string, texts: string[]) => texts.map((each) => isHarmless(path, each, true))
   const asBytes = Buffer.from(text).toString('latin1')
   expect(areHarmless('web/.env.production', [text, asBytes])).toEqual([true, true])
   const open = [
@@ -534,16 +535,39 @@ test.each([
     'zimazima',
   ]
   const around = open.flatMap((line) => [`${text}\n${line}`, `${line}\n${text}`, `${line}\r\n${text}`])
-  expect(around.filter((each) => isHarmless('web/.env.production', each))).toEqual([])
+  expect(around.filter((each) => isHarmless('web/.env.production', each, true))).toEqual([])
   for (const path of ['.env', '.env.local', '.env.production.local', '.env.production copy', '.env.bak']) {
-    expect([path, isSecretFile(path), isHarmless(path, text)]).toEqual([path, true, false])
+    expect([path, isSecretFile(path), isHarmless(path, text, true)]).toEqual([path, true, false])
   }
+})
+
+test('settings for a build that git has get all but passwords', () => {
+  const found = (text: string) => passwordsIn('.env.production', `VITE_CART=true\n${text}\nPORT=3000`).length > 0
+  const passwords = [
+    'DB_PASSWORD=zimazima',
+    'DB_PASSWORD = "zima zima"',
+    'export YANDEX_API_KEY=AQVNabcdef12',
+    'VITE_DB=postgres://shop:zimazima@db/shop',
+    'DB_PASSWORD=shoptest2024',
+  ]
+  const others = [
+    'VITE_APP_TITLE=Магазин',
+    'NEXT_PUBLIC_SUPABASE_ANON_KEY=eyJhbGciOiJIUzI1NiJ9',
+    'STRIPE_PUBLISHABLE_KEY=pk_live_51Habcdef',
+    'JWT_SECRET=test-secret',
+    'DATABASE_URL=postgres://postgres:postgres@db:5432/shop',
+    'MAX_TOKENS=128000',
+    'RESET_PASSWORD_URL=https://shop.ru/reset',
+  ]
+  expect([passwords.filter((line) => !found(line)), others.filter(found)]).toEqual([[], []])
+  expect(isHarmless('.env.production', '$ANSIBLE_VAULT;1.1;AES256\n6162\n')).toBe(true)
 })
 
 test('megabytes of blanks in settings for a build do not hold up the search', () => {
   const blanks = ' '.repeat(1_000_000)
   const texts = [`#${blanks}=`, `${blanks}`, `VITE_A=https://a${'/a'.repeat(500_000)}?`, '#'.repeat(1_000_000)]
-  expect(texts.map((text) => isHarmless('.env.test', text))).toEqual([false, false, false, false])
+  expect(texts.map((text) => isHarmless('.env.test', text, true))).toEqual([false, false, false, false])
+  for (const part of ['key', '://a:', 'a']) expect(passwordsIn('.env.test', part.repeat(300_000))).toEqual([])
 })
 
 const ENC = (data: string) => `ENC[AES256_GCM,data:${data}=,iv:Zm9v+/8=,tag:YmFy/w==,type:str]`

@@ -280,6 +280,8 @@ export function originOf(folder: string): string {
 /** Tasks have copies too. */
 const AGENTS_COPY = /-worktrees[\\/][pt]-[0-9a-f]{12}(?=[\\/]|$)/i
 
+export const isAgentsCopy = (checkout: string): boolean => AGENTS_COPY.test(checkout)
+
 /** Where the main folder has what was written in an agent's copy that has gone; nothing for any other path. */
 export function placeAfterCopy(path: string): string | undefined {
   const found = AGENTS_COPY.exec(path)

@@ -10,7 +10,7 @@ import { buildsIn, isOfBuild } from './builds.ts'
 import { DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
-import { gitDirOf } from './repository.ts'
+import { gitDirOf, isAgentsCopy } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { isLeftBehind } from './submodules.ts'
 import { addToIndex, changedEntries, filtersOf, fitsOnLine, replacedByFolders } from './working-tree.ts'
@@ -145,7 +145,7 @@ async function isSecretIn(dir: string, path: string): Promise<boolean> {
   const file = join(dir, path)
   const content = isToldByHead ? firstBytesOf(file, DATABASE_HEAD.length) : readFile(file)
   const text = await content.then((bytes) => bytes.toString('latin1')).catch(() => undefined)
-  return text === undefined || !isHarmless(path, text)
+  return text === undefined || !isHarmless(path, text, isAgentsCopy(dir))
 }
 
 const SKILLS = /(?:^|\/)\.(?:agents|claude)(?:\/skills(?:\/[^/]+)?)?\/?$/i

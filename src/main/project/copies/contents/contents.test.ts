@@ -201,15 +201,29 @@ test('what a site is built with reaches git, and of a file that may hold a secre
   expect(inGit()).toEqual(['.env.production'])
   expect(text).toContain('В git их нет, их имена похожи на секреты: .env.staging. ')
 
-  // No later change of it takes a password along.
-  copy.write({ '.env.production': `${settings}DB_PASSWORD=zimazima\n`, 'a.txt': 'работа' })
+  // From then on it gets any other setting, and no password.
+  const more = `${settings}VITE_APP_TITLE=Магазин\n`
+  copy.write({ '.env.production': more })
+  await app.ask('pane-a', 'start')
+  copy.write({ '.env.production': `${more}DB_PASSWORD=zimazima\n`, 'a.txt': 'работа' })
   expect((await app.ask('pane-a', 'start')).text).toContain('.env.production (внутри ключ, токен или пароль)')
-  expect(main.git('show', 'HEAD:a.txt', 'HEAD:.env.production')).toBe(`работа${settings.trim()}`)
+  expect(main.git('show', 'HEAD:a.txt', 'HEAD:.env.production')).toBe(`работа${more.trim()}`)
 
   copy.git('add', '-f', '.env.staging')
   copy.git('commit', '-q', '-m', 'настройки')
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.read('.env.staging'), inGit()]).toEqual(['APP_NAME=Магазин\n', ['.env.production', '.env.staging']])
+})
+
+test('settings for a build that the user has not committed stay so, and take what an agent adds to them', async () => {
+  const { main, app } = await openProject({ '.gitignore': '' })
+  const settings = 'VITE_API_URL=https://api.shop.ru\n'
+  main.write({ '.env.production': settings })
+  const copy = await app.launch('pane-a')
+  copy.write({ '.env.production': `${settings}VITE_APP_TITLE=Магазин\n` })
+  expect((await app.ask('pane-a', 'start')).text).toContain('В git их нет, их имена похожи на секреты: .env.production')
+  expect(main.read('.env.production')).toBe(`${settings}VITE_APP_TITLE=Магазин\n`)
+  expect(main.committed()).not.toContain('.env.production')
 })
 
 test('what the user saves in his settings just as a release writes them stays', async () => {
