@@ -48,7 +48,8 @@ export async function rulesFor(checkout: string, paths: readonly string[]) {
   const found: { source: string; rule: string; path: string }[] = []
   for (let at = 0; at < fields.length; at += 4) {
     const [source, , rule, path] = fields.slice(at, at + 4) as [string, string, string, string]
-    found.push({ source, rule, path })
+    // Git also names the exception by which it doesn't.
+    if (!rule.startsWith('!')) found.push({ source, rule, path })
   }
   return found
 }

@@ -123,6 +123,22 @@ test('a password that the user has filled in for himself stays loose when an age
   expect(committed()).toBe(secrets('', server).trim())
 })
 
+test('where an agent has built a program, sources of others in a folder of its name are released all the same', async () => {
+  const { main, app } = await openProject({ 'go.mod': 'module shop\n', 'cmd/api/main.go': '' })
+  const copies = [await app.launch('pane-a'), await app.launch('pane-b')]
+  copies[0]!.write({ api: Buffer.from('\x7fELF\x02\0'), 'b.txt': '' })
+  await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+  expect(copies[0]!.git('status', '--porcelain')).toBe('')
+  copies[1]!.write({ 'api/orders.go': 'package api' })
+  await app.ask('pane-b', 'start')
+  expect(main.committed()).toContain('api/orders.go')
+  // No rule for the program outlives it.
+  rmSync(copies[0]!.path('api'))
+  await showSources(main.root)
+  expect(main.read('.git/info/exclude')).not.toContain('/api')
+})
+
 test('of an edit beside the work the user’s next commit still gets what he has chosen, and no more', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nвыбрано\n' })
   main.git('add', 'price.ts')

@@ -45,7 +45,7 @@ import {
 import { plural } from '#shared/base'
 import { copyFileAtomic, PRIVATE_FOLDER } from '#shared/platform'
 import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } from './changed-tree.ts'
-import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
+import { excludeByKind, excludeGenerated, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import { ownRecordsAmong } from './own-records.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -95,9 +95,9 @@ export async function unfinishedIn(repo: string): Promise<string> {
 
 /** Hides secrets from git, which would offer them to everybody who says "add all". */
 export const hidePrivate = (repo: string, left: readonly LeftOut[]): Promise<void> =>
-  excludeLocalFiles(
+  excludeByKind(
     repo,
-    left.flatMap(({ path, isPrivate }) => (isPrivate ? [path.replace(/\/$/, '')] : [])),
+    left.flatMap(({ path, isPrivate }) => (isPrivate ? [path] : [])),
   )
 
 /** For whoever makes a copy of the project. Answers what else is loose there. */

@@ -26,6 +26,18 @@ export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promi
   excludeFromGit(repo, paths.map(lineFor), LOCAL_HEADING)
 
 /**
+ * A folder ends with a slash. Where an agent has built a program called `api`, another one may write sources in a folder of that
+ * name: git goes on seeing them.
+ */
+export async function excludeByKind(repo: string, paths: readonly string[]): Promise<void> {
+  const linesOf = (path: string) => {
+    const line = lineFor(path.replace(/\/$/, ''))
+    return /(?:^|\/)[^./]+$/.test(path) ? [line, `!${line}/`] : [line]
+  }
+  await excludeFromGit(repo, paths.flatMap(linesOf), LOCAL_HEADING)
+}
+
+/**
  * Those that git ignores in a checkout. Where another one has the rule for it, as on the branch of a pull request, a file with
  * secrets is hidden here first: whoever adds all would commit it. Never rejects.
  */
@@ -85,7 +97,7 @@ const copiesIn = async (repo: string): Promise<string[]> => {
   return (await readdir(folder).catch(() => [])).map((name) => join(folder, name))
 }
 
-const pathOf = (line: string) => line.slice(1).replace(/\\(.)/g, '$1')
+const pathOf = (line: string) => line.replace(/^!?\/|\/$/g, '').replace(/\\(.)/g, '$1')
 
 /** The whole paths of those that git ignores by one of these lines, and by no rule of the user's. */
 async function hiddenBy(top: string, lines: readonly string[], paths: readonly string[]): Promise<string[]> {

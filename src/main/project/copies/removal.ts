@@ -26,7 +26,7 @@ import { CopySettings, isStateOfTerraform } from './contents/settings.ts'
 import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
-import { excludeLocalFiles, hiddenIn } from './excludes.ts'
+import { excludeByKind, hiddenIn } from './excludes.ts'
 import { notebooksRunIn } from './filters.ts'
 import { hiddenWork } from './installed.ts'
 import { isOnlyFound, newWork } from './new-work.ts'
@@ -43,10 +43,10 @@ async function withoutBuilt(copy: string, changed: Awaited<ReturnType<typeof cha
   const rest: typeof changed = []
   for (const entry of changed) {
     const place = entry.letters === '??' ? await builtPlace(entry.path) : undefined
-    if (place) built.add(place)
+    if (place) built.add(place === entry.path ? place : `${place}/`)
     else rest.push(entry)
   }
-  await excludeLocalFiles(copy, [...built])
+  await excludeByKind(copy, [...built])
   return rest
 }
 

@@ -10,6 +10,9 @@ const SERVICE_FILES = ['.mcp.json', '.mcp.json.yelto-*']
 const CHANGE = constants.O_RDWR | constants.O_CREAT | constants.O_NOFOLLOW | constants.O_NONBLOCK
 const APPEND = CHANGE | constants.O_APPEND
 
+/** Or an exception from one. */
+const isOfPath = (line: string) => /^!?\//.test(line)
+
 /** By repository. Lines that come while stale ones are looked for would be lost. */
 const turns = serialQueues()
 
@@ -52,7 +55,7 @@ export async function excludeFromGit(
     const present = new Set(there)
     const missing = await fitting(lines.filter((line) => !present.has(line) && !present.has(`/${line}`)))
     // Older versions wrote no empty line.
-    const isOpen = heading !== undefined && there.findLast((line) => !line.startsWith('/')) === heading
+    const isOpen = heading !== undefined && there.findLast((line) => !isOfPath(line)) === heading
     if (missing.length === 0 && !isOpen) return
     const above = heading && !isOpen ? [...(there.at(-1) ? [''] : []), heading] : []
     const added = [...above, ...missing, ...(heading ? [''] : [])]
@@ -63,7 +66,7 @@ export async function excludeFromGit(
 /** For each line whether it is such a heading, or one of those below it. */
 function belongTo(heading: string, lines: readonly string[]): boolean[] {
   let isBelow = false
-  return lines.map((line) => (isBelow = line === heading || (isBelow && line.startsWith('/'))))
+  return lines.map((line) => (isBelow = line === heading || (isBelow && isOfPath(line))))
 }
 
 export async function linesBelow(repo: string, heading: string): Promise<string[]> {
@@ -85,7 +88,7 @@ export async function includeInGit(
     for (const [at, line] of lines.entries()) {
       if (!isOurs[at] || line === heading || !(await isStale(line))) kept.push(line)
     }
-    const isBare = (at: number) => kept[at] === heading && !kept[at + 1]?.startsWith('/')
+    const isBare = (at: number) => kept[at] === heading && !isOfPath(kept[at + 1] ?? '')
     const used = kept.filter((line, at) => !isBare(at) && !(line === '' && isBare(at - 1)))
     if (used.length === lines.length) return
     const left = Buffer.from(used.join('\n'))
