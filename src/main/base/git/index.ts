@@ -48,6 +48,7 @@ export {
   projectTopOrNone,
   recordedAt,
   referenceAt,
+  refForCopy,
   tipOf,
   topLevelOf,
   topLevelOrNone,

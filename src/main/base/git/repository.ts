@@ -291,16 +291,27 @@ export function placeAfterCopy(path: string): string | undefined {
   return placeAfterCopy(place) ?? place
 }
 
+/**
+ * Keeps a commit for the copy on this branch. `edits`: with the user's loose edits that it was last given. `built-on`: with those of
+ * them on which the agent's own work is built.
+ */
+export const refForCopy = (branch: string, kind: 'edits' | 'built-on'): string =>
+  `refs/yelto/${kind}/${branch.replace(/^yelto\//, '')}`
+
 /** Whether an agent's copy has the file as the project has had it: then the project's own is the same, or newer. */
 async function hasNoWorkIn(path: string, copy: string, repo: string): Promise<boolean> {
   const common = await gitLineOrEmpty(copy, ['merge-base', 'HEAD', await gitLineOrEmpty(repo, ['rev-parse', 'HEAD'])])
   if (!common) return false
   const file = relative(copy, path).replaceAll(sep, '/')
-  const [known, changed] = await Promise.all([
-    gitList(copy, ['ls-tree', '-z', '--name-only', common, '--', file]),
-    gitList(copy, ['diff', '--name-only', '-z', common, '--', file]),
-  ])
-  return known.length > 0 && changed.length === 0
+  const changedSince = async (...commits: string[]) =>
+    (await gitList(copy, ['diff', '--name-only', '-z', ...commits, '--', file])).length > 0
+  const isIn = async (commit: string) =>
+    (await gitList(copy, ['ls-tree', '-z', '--name-only', commit, '--', file])).length > 0
+  if ((await isIn(common)) && !(await changedSince(common))) return true
+  const edits = await referenceAt(copy, refForCopy(await branchOf(copy), 'edits'))
+  if (!edits || !(await isIn(edits)) || (await changedSince(edits))) return false
+  // They may lie above work of the agent's.
+  return !(await changedSince(common, `${edits}^`))
 }
 
 /**

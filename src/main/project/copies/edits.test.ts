@@ -1,6 +1,6 @@
 import { existsSync, linkSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { commitUnasked, runGit } from '#main/base/git'
+import { commitUnasked, fileToOpen, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, newFor, noteGiven, takeUp } from './edits.ts'
@@ -121,6 +121,24 @@ test('a password that the user has filled in for himself stays loose when an age
   copy.write({ 'arduino_secrets.h': secrets('letoleto', server) })
   expect((await app.ask('pane-a', 'start')).text).toContain('мешает выпуску: arduino_secrets.h (внутри ключ')
   expect(committed()).toBe(secrets('', server).trim())
+})
+
+test('a file that only the user writes opens as he has it, also when he has gone on since his agent got it', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'два', 'смета.csv': '1' })
+  const copy = await app.launch('pane-a')
+  main.write({ 'a.txt': 'три', 'смета.csv': '2' })
+  const opened = () => Promise.all(['a.txt', 'смета.csv'].map((name) => fileToOpen(copy.path(name))))
+  expect(await opened()).toEqual([main.path('a.txt'), main.path('смета.csv')])
+  copy.write({ 'a.txt': 'агента' })
+  expect(await opened()).toEqual([copy.path('a.txt'), main.path('смета.csv')])
+
+  // After a release that was stopped they lie above the agent's work.
+  const stopped = await project({ 'price.ts': 'a\n' })
+  stopped.own.commit({ 'other.ts': '2\n' })
+  await liftEdits(stopped.place)
+  await bringEdits(stopped.place)
+  expect(await fileToOpen(stopped.own.path('other.ts'))).toBe(stopped.own.path('other.ts'))
 })
 
 test('where an agent has built a program, sources of others in a folder of its name are released all the same', async () => {

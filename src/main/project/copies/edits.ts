@@ -32,6 +32,7 @@ import {
   ownSubmodules,
   recordedAt,
   referenceAt,
+  refForCopy,
   remade,
   runGit,
   runGitOnPaths,
@@ -65,11 +66,10 @@ const MOST_EDIT_BYTES = 512 * 1024 * 1024
 
 const treeOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).tree
 
-/** `built-on`: those of the edits on which the agent's own work is built, which no lift takes out of it. */
-type Kind = 'edits' | 'built-on'
+type Kind = Parameters<typeof refForCopy>[1]
 
 /** Keeps the commit, also when the copy and its record are lost. */
-const refOf = ({ branch }: Place, kind: Kind) => `refs/yelto/${kind}/${branch.replace(/^yelto\//, '')}`
+const refOf = ({ branch }: Place, kind: Kind) => refForCopy(branch, kind)
 
 const keptOf = (place: Place, kind: Kind): Promise<string> => referenceAt(place.repo, refOf(place, kind))
 
