@@ -82,8 +82,7 @@ export const unsavedIn = async (copy: TaskWorkspace): Promise<string[]> => (awai
 
 /**
  * Those that may belong to the result all the same, as a film that the agent was to make, or that the user needs with it, as the
- * settings of a server. But where the user has such a build
- * too, and doesn't commit it, each task would be told to lack it.
+ * settings of a server. But where the user has such a build too, and doesn't commit it, each task would be told to lack it.
  */
 export async function heldBackIn(copy: TaskWorkspace): Promise<LeftOut[]> {
   const { heldBack } = await uncommittedIn(copy)

@@ -157,6 +157,7 @@ test.each<[what: string, part: Partial<TaskRecord>, buttons: string[]]>([
   ['queued, only to be read', { mode: 'plan' }, ['Запустить', MODE, CHAT, ARCHIVE, REMOVE]],
   ['queued until its agent has a place', { waits: true }, [CHAT, 'Стоп']],
   ['queued until a limit is reset', { waits: true, error: 'Лимит исчерпан' }, [CHAT, 'Запустить', 'Стоп']],
+  ['going back to its agent', { status: 'paused', waits: true, error: 'Не прошла проверка' }, [CHAT, 'Стоп']],
   ['ready', { status: 'ready' }, ['Принять', MODE, CHAT, MESSAGE, 'Продолжить', 'Проверить', ARCHIVE, REMOVE]],
   ['running', { status: 'running' }, [CHAT, 'Стоп']],
   ['merging', { status: 'merging' }, [CHAT]],

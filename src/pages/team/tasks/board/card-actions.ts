@@ -34,7 +34,7 @@ const continues = (task: TaskRecord, resumable: boolean) => isStartable(task, re
  * It goes on by itself, but hours later, as after a usage limit. Nobody tells us when the user has bought more, or has signed in
  * to another account.
  */
-const waitsLong = ({ waits, error }: TaskRecord) => waits === true && error !== undefined
+const waitsLong = (task: TaskRecord) => has(task, 'queued') && task.waits === true && task.error !== undefined
 
 const hasSetup = ({ workspace, workspaceProfile }: TaskRecord) =>
   Boolean(workspace && workspaceProfile?.config.setup.length)
