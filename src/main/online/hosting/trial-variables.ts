@@ -28,9 +28,8 @@ export function toldTrial(names: readonly string[], env: Variables): string {
   const letters = names.filter((name) => losesLetters(name, env, mailer)).join(', ')
   const told = [
     payments &&
-      `Оплата в тестовом режиме: ${payments}. Настоящие карты не пройдут, а тестовой оплатит кто угодно. Впишите боевой ключ в .env.production и опубликуйте снова.`,
-    letters &&
-      `Письма посетителям не придут: ${letters}. Укажите настоящую почту в .env.production и опубликуйте снова.`,
+      `Оплата в тестовом режиме: ${payments}. Настоящие карты не пройдут, а тестовой оплатит кто угодно. Впишите боевой ключ у приложения в «Переменных» и опубликуйте снова.`,
+    letters && `Письма посетителям не придут: ${letters}. Впишите настоящую почту у приложения в «Переменных».`,
   ]
   return told.filter(Boolean).join(' ')
 }

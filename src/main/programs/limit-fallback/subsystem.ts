@@ -362,7 +362,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     ...subsystem,
     /** The pane will go on by itself after its limit was reset. */
     isWaiting,
-    /** The pane's program is about to end, and a new one comes only when it is needed. */
+    /** The pane's program is about to end, and no new one would wait for the reset by itself. */
     keepWait(paneId: string): void {
       const { provider = '' } = pane(paneId) ?? {}
       if (waitsItself(paneId)) fallback.keepWait(paneId, limitNoticeOf(provider, rows(paneId).join('\n'), Date.now()))

@@ -368,8 +368,13 @@ def naming_visitors(runtime):
     return "RUN {} || true".format("; ".join(steps))
 
 
+def own_code(folder):
+    """The files of the project's programs, without their tests."""
+    return [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
+
+
 def told_limits(folder):
-    own = [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
+    own = own_code(folder)
     text = "\n".join(read_text(folder, path) for path in own)
     return [LIMITED_TOGETHER.format(change) for limit, knows, change in LIMITS if limit in text and not knows.search(text)]
 
@@ -677,7 +682,7 @@ def idle_programs(folder, kind, started):
     started = with_scripts([started, str(package.get("main"))], members(package, "scripts"))
     if STARTS_SEVERAL_RE.search(started):
         return []
-    own = [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
+    own = own_code(folder)
 
     def others(name):
         """The texts of all files but the program's own."""
@@ -724,7 +729,7 @@ def told_undone(runtime, kind, port, start, idle, upgrade=""):
 
 def told_clock(folder, variables):
     """At home the bot's reminders came at the right hour."""
-    own = [path for path in files_below(folder) if CODE_ENDING_RE.search(path) and not TESTS_RE.search(path)]
+    own = own_code(folder)
     text = "\n".join(read_text(folder, path) for path in ("Dockerfile", *own))
     return IN_UTC if "TZ" not in variables and LOCAL_HOUR_RE.search(text) and not ZONE_RE.search(text) else ""
 
