@@ -1,19 +1,25 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { removeFolder } from '../remove-folder.ts'
 import { type RunningApplication, until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
 
-const journey = createJourney({ screen: false })
+const journey = createJourney({ screen: false, shared: true })
 
-beforeEach(async () => {
+beforeAll(async () => {
   journey.place.write('app/settings.json', SETTLED)
   journey.place.write('app/state.json', savedState(workspace('w', journey.place.home, [])))
   await journey.start({ env: journey.agents.env })
   await journey.application.page.locator('.workspace-view').waitFor()
+})
+beforeEach(async () => {
+  const { page } = journey.application
+  // Each test opens them by itself.
+  if (await page.locator('.settings').isVisible()) await page.keyboard.press('Escape')
+  await page.locator('.settings').waitFor({ state: 'detached' })
 })
 
 const file = () => join(journey.place.data, 'app/settings.json')
@@ -52,6 +58,7 @@ test('a change made by keyboard alone is on disk and in every window', async () 
   await expect.poll(() => fontSize(journey.application.page).inputValue()).toBe('32')
   await until('the file', () => stored().fontSize === 32)
   await until('the other window', () => told.evaluate((sizes) => sizes.at(-1) === 32))
+  await journey.application.page.evaluate(() => globalThis.yelto.dockWorkspace('w'))
 })
 
 test('what could not be saved is told, and one click saves it', async () => {
