@@ -1,15 +1,38 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
-const journey = createJourney()
+const journey = createJourney({ shared: true })
+let page: Page
+
+beforeAll(async () => {
+  const { project } = journey.agents
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write(
+    'app/state.json',
+    savedState(
+      workspace('bars', project, ['t1', 't2'].map(shellPane)),
+      workspace('menus', project, ['m1', 'm2', 'm3'].map(shellPane)),
+      workspace('keys', project, [shellPane('k1')]),
+      workspace('palette', project, []),
+    ),
+  )
+  ;({ page } = await journey.start({ env: journey.agents.env }))
+})
+
+/** Each test has a workspace of its own, and finds the window as it was at first. */
+async function open(name: string, ...panes: string[]) {
+  await page.getByLabel('Режим окна').getByText('Code').click()
+  await page.locator('.sidebar .ws-row', { hasText: name }).click()
+  for (const id of panes) await screenShows(page, id, /[$#]$/)
+}
 
 /** Opens and closes the menu of the active pane without a mouse. */
-async function visitMenu(page: Page) {
+async function visitMenu() {
   await page.keyboard.press('Control+F6')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
@@ -19,17 +42,11 @@ async function visitMenu(page: Page) {
 }
 
 test('after a press on a bar, the next keys reach the active terminal', async () => {
-  journey.place.write('app/settings.json', SETTLED)
-  journey.place.write(
-    'app/state.json',
-    savedState(workspace('w1', journey.place.home, [shellPane('t1'), shellPane('t2')])),
-  )
-  const { page } = await journey.start()
+  await open('bars', 't1', 't2')
   const typedInto = async (paneId: string, word: string) => {
     await page.keyboard.type(word)
     await screenShows(page, paneId, word)
   }
-  for (const id of ['t1', 't2']) await screenShows(page, id, /[$#]$/)
 
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   const head = (id: string) => page.locator(`.pane-frame[data-pane-id="${id}"] .pane-head`)
@@ -57,18 +74,14 @@ test('after a press on a bar, the next keys reach the active terminal', async ()
 
   // Out of the terminal to the pane's menu and back, without a mouse.
   await page.locator('[data-pane-id="t2"] .xterm-helper-textarea').focus()
-  await visitMenu(page)
+  await visitMenu()
   await expect.poll(focused).toBe('Действия панели')
   await page.keyboard.press('Escape')
   await typedInto('t2', 'five')
 })
 
 test('what the user opened gives the keyboard to the pane that it was about', async () => {
-  journey.place.write('app/settings.json', SETTLED)
-  const panes = ['t1', 't2', 't3'].map(shellPane)
-  journey.place.write('app/state.json', savedState(workspace('w1', journey.place.home, panes)))
-  const { page } = await journey.start()
-  for (const id of ['t1', 't2', 't3']) await screenShows(page, id, /[$#]$/)
+  await open('menus', 'm1', 'm2', 'm3')
   const frame = (id: string) => page.locator(`.pane-frame[data-pane-id="${id}"]`)
   const typedInto = async (paneId: string, word: string) => {
     await page.keyboard.type(word)
@@ -79,37 +92,37 @@ test('what the user opened gives the keyboard to the pane that it was about', as
     await frame(id).getByRole('button', { name: 'Действия панели' }).click()
     await page.getByRole('menu').waitFor()
   }
-  await frame('t1').locator('.xterm').click()
+  await frame('m1').locator('.xterm').click()
 
-  await openMenu('t2')
+  await openMenu('m2')
   await page.keyboard.press('Escape')
   await page.getByRole('menu').waitFor({ state: 'detached' })
-  await typedInto('t2', 'first word')
+  await typedInto('m2', 'first word')
 
-  await openMenu('t1')
+  await openMenu('m1')
   await page.getByRole('menuitem', { name: 'Переименовать' }).click()
   await page.keyboard.type('Сборка')
   await page.keyboard.press('Enter')
-  await typedInto('t1', 'second word')
+  await typedInto('m1', 'second word')
 
   // By keys the focus stays on the button, but a letter is no press of it.
-  await visitMenu(page)
-  await typedInto('t1', 'third')
+  await visitMenu()
+  await typedInto('m1', 'third')
 
   // Also the menu of another pane than the active one, and the one of its second button.
   await page.keyboard.press('Control+F6')
   await page.keyboard.press('Tab')
-  await frame('t2').getByRole('button', { name: 'Действия панели' }).focus()
+  await frame('m2').getByRole('button', { name: 'Действия панели' }).focus()
   await page.keyboard.press('Enter')
   await page.getByRole('menu').waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('menu').waitFor({ state: 'detached' })
-  await typedInto('t2', 'by keys')
-  await frame('t1').getByRole('button', { name: 'Новая панель' }).click()
+  await typedInto('m2', 'by keys')
+  await frame('m1').getByRole('button', { name: 'Новая панель' }).click()
   await page.getByRole('menu').waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('menu').waitFor({ state: 'detached' })
-  await typedInto('t1', 'beside')
+  await typedInto('m1', 'beside')
 
   for (const combination of ['Control+Alt+KeyM', 'Control+Alt+KeyU']) {
     await page.keyboard.press(combination)
@@ -117,21 +130,21 @@ test('what the user opened gives the keyboard to the pane that it was about', as
     await page.keyboard.press('Escape')
     await page.locator('[data-side-drawer]').waitFor({ state: 'detached' })
   }
-  await typedInto('t1', 'fourth')
+  await typedInto('m1', 'fourth')
 
   // The search of the sessions has the keyboard as soon as they are open.
   await page.keyboard.press('Control+Alt+KeyS')
   await page.locator('[data-side-drawer] input:focus').waitFor()
   await page.keyboard.press('Control+Alt+ArrowRight')
-  await typedInto('t2', 'beside the search')
+  await typedInto('m2', 'beside the search')
   await page.keyboard.press('Control+Alt+KeyS')
   await page.locator('[data-side-drawer]').waitFor({ state: 'detached' })
 
   // The pane that took the place, not the first one.
-  await frame('t3').locator('.xterm').click()
+  await frame('m3').locator('.xterm').click()
   await page.keyboard.press('Control+Alt+KeyW')
-  await frame('t3').waitFor({ state: 'detached' })
-  await typedInto('t2', 'fifth')
+  await frame('m3').waitFor({ state: 'detached' })
+  await typedInto('m2', 'fifth')
 
   // A chat has the place of the panes.
   await page.getByLabel('Режим окна').getByText('Chat').click()
@@ -149,7 +162,7 @@ test('what the user opened gives the keyboard to the pane that it was about', as
 })
 
 /** Holds Ctrl+Alt and the key that types "с" on a Russian layout. */
-async function holdCtrlAltC(page: Page) {
+async function holdCtrlAltC() {
   const keys = await page.context().newCDPSession(page)
   const key = { key: 'с', code: 'KeyC', windowsVirtualKeyCode: 67, modifiers: 3 }
   for (let press = 0; press < 5; press++) {
@@ -159,41 +172,35 @@ async function holdCtrlAltC(page: Page) {
 }
 
 test('a combination goes by the place of its key, runs once and types nothing', async () => {
-  journey.place.write('app/settings.json', SETTLED)
-  journey.place.write('app/state.json', savedState(workspace('w1', journey.agents.project, [shellPane('t1')])))
-  const { page } = await journey.start({ env: journey.agents.env })
-  await screenShows(page, 't1', /[$#]$/)
+  await open('keys', 'k1')
   // From here on the pane shows every byte that it gets.
-  await typeLine(page, 't1', 'stty raw -echo; echo; cat -v')
+  await typeLine(page, 'k1', 'stty raw -echo; echo; cat -v')
   await page.keyboard.type('start')
-  await screenShows(page, 't1', /start$/)
+  await screenShows(page, 'k1', /start$/)
 
   const added = () => {
     const text = readFileSync(join(journey.place.data, 'app/stats.json'), 'utf8')
     return Number(/"pane_added_total":\s*(\d+)/.exec(text)?.[1] ?? 0)
   }
   const before = added()
-  await holdCtrlAltC(page)
+  await holdCtrlAltC()
   await until('the new pane in the statistics', () => added() > before)
   expect(added()).toBe(before + 1)
-  expect(await page.locator('.pane-frame').count()).toBe(2)
-  await page.evaluate(() => yelto.ptyInput('t1', 'end'))
-  await screenShows(page, 't1', /startend$/)
+  expect(await page.locator('.workspace-view:not([hidden]) .pane-frame').count()).toBe(2)
+  await page.evaluate(() => yelto.ptyInput('k1', 'end'))
+  await screenShows(page, 'k1', /startend$/)
 
   // A window of one workspace has no use for the keys of the main one, and an agent would take some of them for Escape.
-  await page.evaluate(() => yelto.popoutWorkspace('w1'))
-  const other = await journey.application.pageWith('popout=')
-  await other.locator('[data-pane-id="t1"] .xterm-helper-textarea').focus()
+  await page.evaluate(() => yelto.popoutWorkspace('keys'))
+  const other = await journey.application.pageWith('popout=keys')
+  await other.locator('[data-pane-id="k1"] .xterm-helper-textarea').focus()
   await other.keyboard.press('Control+Alt+KeyN')
   await other.keyboard.type('x')
-  await screenShows(page, 't1', /startendx$/)
+  await screenShows(page, 'k1', /startendx$/)
 })
 
 test('the palette understands either layout and knows what each window can do', async () => {
-  journey.place.write('app/settings.json', SETTLED)
-  journey.place.write('app/state.json', savedState(workspace('w1', journey.place.home, [])))
-  const { page } = await journey.start()
-  await page.locator('.workspace-view').waitFor()
+  await open('palette')
   const find = async (window: Page, query: string) => {
     const field = window.getByRole('combobox', { name: 'Поиск' })
     if (!(await field.isVisible())) await window.keyboard.press('Control+KeyK')
@@ -207,8 +214,8 @@ test('the palette understands either layout and knows what each window can do', 
   expect([here.includes('Запустить Claude здесь'), here.includes('Новый терминал здесь')]).toEqual([true, false])
   expect(await find(page, 'действия')).toHaveLength(31)
 
-  await page.evaluate(() => yelto.popoutWorkspace('w1'))
-  const other = await journey.application.pageWith('popout=')
+  await page.evaluate(() => yelto.popoutWorkspace('palette'))
+  const other = await journey.application.pageWith('popout=palette')
   await other.locator('.workspace-view').waitFor()
   const offered = await find(other, 'действия')
   expect(offered).toHaveLength(19)
