@@ -1,16 +1,19 @@
 // Two agents in the real application, each with the tools that its program was given, and a site of their own.
 
 import { createServer } from 'node:http'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { closeServer, listenOn } from '#main/base/http/testing'
 import { createAgentUser } from './support/agents.ts'
+import { savedState, workspace } from './support/terminal.ts'
 import { createToolAgents } from './support/tool-agents.ts'
 
 const SETTINGS = '.config/YeltoCode/settings.json'
 
-const user = createAgentUser()
+const user = createAgentUser({ shared: true })
 const startAgent = createToolAgents(user)
 let site = ''
+let page: Page
 const server = createServer(({ url }, response) => {
   response.setHeader('content-type', 'text/html; charset=utf-8')
   response.end(
@@ -18,16 +21,18 @@ const server = createServer(({ url }, response) => {
   )
 })
 
-beforeEach(async () => {
+beforeAll(async () => {
   site = `http://localhost:${await listenOn(server)}`
   user.write(SETTINGS, { ...user.read(SETTINGS), browserMcp: true, browserHomepage: `${site}/home` })
+  const workspaces = ['w1', 'w2'].map((id) => workspace(id, user.agents.project, []))
+  user.write('.config/YeltoCode/state.json', savedState(...workspaces))
+  page = await user.start()
 })
-afterEach(async () => {
+afterAll(async () => {
   await closeServer(server)
 })
 
 test('each agent works in a tab of its own and reaches neither the other one nor a file', async () => {
-  const page = await user.start()
   const [first, second] = [await startAgent(), await startAgent()]
   const say = async (agent: typeof first, tool: string, input?: object) =>
     (await agent(`browser_${tool}`, input))[0]!.text
@@ -70,8 +75,7 @@ test('each agent works in a tab of its own and reaches neither the other one nor
 })
 
 test('programs outside the panes drive the browser through the control service', async () => {
-  await user.start()
-  const place = (await user.call('POST', '/browser/ensure', { workspaceId: 'w1' })).value
+  const place = (await user.call('POST', '/browser/ensure', { workspaceId: 'w2' })).value
   expect(place).toMatchObject({ created: true })
   const ask = (command: string, body: object = {}) =>
     user.call('POST', `/browser/${command}`, { paneId: place.paneId, ...body })

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeEach } from 'vitest'
+import { beforeAll, beforeEach } from 'vitest'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { AgentProgram } from '../../agents/home.ts'
 import { until } from './application.ts'
@@ -18,10 +18,14 @@ export interface Answer {
   value: { [field: string]: unknown; paneId: string }
 }
 
-/** Runs the application for a user who has the stand-ins installed as his agent programs, and cleans up after each test. */
-export function createAgentUser() {
-  const journey = createJourney()
-  beforeEach(() => {
+/**
+ * Runs the application for a user who has the stand-ins installed as his agent programs, and cleans up after each test;
+ * with `shared` after the last one, as a journey does.
+ */
+export function createAgentUser({ shared = false } = {}) {
+  const journey = createJourney({ shared })
+  const prepare = shared ? beforeAll : beforeEach
+  prepare(() => {
     user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false, phoneMcp: false })
     user.write('.config/YeltoCode/state.json', savedState(workspace('w1', journey.agents.project, [])))
   })
