@@ -37,15 +37,10 @@ beforeEach(async () => {
   user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false })
 })
 
-async function startWithAgent() {
+test('an agent reads the screen, types, taps and asks the human, and the shell runs no word of it', async () => {
   const page = await user.start(android.adb.env)
   const use = await startAgent()
   const say = async (tool: string, input?: object) => (await use(`phone_${tool}`, input))[0]!.text
-  return { page, use, say }
-}
-
-test('an agent reads the screen, types, taps and asks the human', async () => {
-  const { page, use, say } = await startWithAgent()
   expect((await say('snapshot')).split('\n')).toEqual([
     'Телефон: Тестовый телефон (TEST0001)',
     'app: org.demo.app · 1080×2400',
@@ -83,10 +78,8 @@ test('an agent reads the screen, types, taps and asks the human', async () => {
   const [picture, places] = await use('phone_screenshot')
   expect(await sharp(Buffer.from(picture!.data, 'base64')).metadata()).toMatchObject({ format: 'jpeg', width: 360 })
   expect(places!.text).toBe('экран 1080×2400; x,y на картинке × 3 = координаты для phone_tap')
-})
 
-test("no word of an agent is run by the phone's shell", async () => {
-  const { say } = await startWithAgent()
+  android.phone.dump = chatWith('')
   const word = `x;reboot $(reboot) \`reboot\` 'a' "b" \\\nreboot | reboot && reboot`
   await say('app', { action: 'open', name: word })
   await say('app', { action: 'close', name: word })
