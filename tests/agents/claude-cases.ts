@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createAgentUser, followStatuses, statusOf } from '../journeys/support/agents.ts'
 import { until } from '../journeys/support/application.ts'
 import { screenOf, screenShows } from '../journeys/support/terminal.ts'
@@ -13,21 +13,33 @@ const ANSWER_MS = 10_000
 const KEY = 'local'
 const NO_NETWORK = 'http://127.0.0.1:9'
 
+interface Listed {
+  workspaces: { panes: { id: string }[] }[]
+}
+
 /** `programs`: the folder in which `claude` is found. */
 export function claudeCases(programs: string): void {
-  const user = createAgentUser()
+  const user = createAgentUser({ shared: true })
   let model: Awaited<ReturnType<typeof startModelService>>
   let page: Page
   let paneId: string
 
-  beforeEach(async () => {
+  beforeAll(async () => {
     model = await startModelService()
     writeFileSync(user.path('.bash_profile'), `export PATH='${programs}':"$PATH"\nPS1='$ '\n`)
     // By itself the program starts in a mode that asks nothing.
     user.write(SETTINGS, { ...user.read(SETTINGS), claudeCmd: 'claude --permission-mode default' })
     trustProject(true)
+    await startApplication()
   })
-  afterEach(() => model.close())
+  afterAll(() => model.close())
+  beforeEach(() => trustProject(true))
+  // Each test begins with the launch screen.
+  afterEach(async () => {
+    const { workspaces } = (await user.call('GET', '/workspaces')).value as unknown as Listed
+    for (const { id } of workspaces[0]!.panes) await user.call('POST', '/panes/close', { paneId: id })
+    await page.locator('.launch').waitFor()
+  })
 
   const trustProject = (hasTrustDialogAccepted: boolean) =>
     user.write('.claude.json', {
@@ -56,13 +68,7 @@ export function claudeCases(programs: string): void {
     await shows(/manual mode on/)
   }
 
-  async function startPane() {
-    await startApplication()
-    await openPane()
-  }
-
   async function launchWith(task: string) {
-    await startApplication()
     await page.getByRole('button', { name: /^Claude.*запустить с запросом/ }).click()
     await page.locator('.launch textarea').fill(task)
     await page.keyboard.press('Enter')
@@ -131,10 +137,11 @@ export function claudeCases(programs: string): void {
     expect(await given.getByRole('textbox').inputValue({ timeout: 60_000 })).toBe('Собери отчёт')
     await page.mouse.click(5, 400) // a click meant for a pane must not throw the task away
     expect(await given.isVisible()).toBe(true)
+    await given.getByRole('button', { name: 'Закрыть' }).last().click()
   })
 
   test('no question is answered by a prompt; declining one, Ctrl+C during a tool and Esc before the first word end the work', async () => {
-    await startPane()
+    await openPane()
     const file = join(user.agents.project, 'notes')
     writeFileSync(file, 'старое')
     for (const [prompt, question, keys] of [
@@ -179,7 +186,7 @@ export function claudeCases(programs: string): void {
   })
 
   test('no prompt joins a draft: after Shift+Enter, recalled, or older than the application', async () => {
-    await startPane()
+    await openPane()
     expect(await submit('/rename my-task')).toBe(true)
     await shows(/my-task ─$/)
     expect(await submit('ответь 42')).toBe(true)
