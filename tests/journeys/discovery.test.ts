@@ -21,21 +21,55 @@ const SCRIPTS = {
   'yelto-silent': `process.on('SIGTERM', () => {})\nsetInterval(() => {}, 1000)`,
 }
 
-const user = createAgentUser()
+const SHA = 'ab'.repeat(20)
+const SKILL = '---\nname: demo\ndescription: Проба\n---\nПривет\n'
+const CATALOG = {
+  version: '1',
+  generatedAt: '2026-01-02T03:04:05Z',
+  schema: 'yelto-library-catalog/1',
+  categories: [],
+  items: [
+    {
+      id: 'skill:demo',
+      kind: 'skill',
+      slug: 'demo',
+      title: { ru: 'Проба' },
+      category: 'development',
+      summary: { ru: '' },
+      install: {
+        via: 'skill-copy',
+        source: { type: 'git-subdir', url: 'https://github.com/acme/skills.git', path: 'demo', sha: SHA },
+      },
+    },
+  ],
+}
+
+const user = createAgentUser({ shared: true })
+let page: Page
 let keyring: TestKeyring
 let lists: Awaited<ReturnType<typeof startServerLists>>
+let env: Record<string, string>
+const host = createServer(({ url }, response) =>
+  response.end(
+    url === '/catalog' ? JSON.stringify(CATALOG) : archiveOf([{ path: `skills-${SHA}/demo/SKILL.md`, text: SKILL }]),
+  ),
+)
 
 beforeAll(async () => {
   keyring = await startKeyring()
   lists = await startServerLists(SCRIPTS)
+  const address = `http://127.0.0.1:${await listenOn(host)}`
+  env = { ...keyring.env, ...lists.env, YELTO_CATALOG_URL: `${address}/catalog`, YELTO_SOURCE_ARCHIVES: address }
+  page = await user.start(env)
 })
 afterAll(async () => {
+  await closeServer(host)
   lists.close()
   await keyring.close()
 })
 
 /** Presses Tab until the control has the focus, as somebody without a mouse does. */
-async function goTo(page: Page, name: string | RegExp) {
+async function goTo(name: string | RegExp) {
   const control = page.getByLabel(name).or(page.getByRole('button', { name })).first()
   await until(`the focus on ${name}`, async () => {
     const isThere = (await control.count()) > 0 && (await control.evaluate((element) => element.matches(':focus')))
@@ -44,29 +78,29 @@ async function goTo(page: Page, name: string | RegExp) {
   })
 }
 
-async function press(page: Page, name: string | RegExp, key = 'Space') {
-  await goTo(page, name)
+async function press(name: string | RegExp, key = 'Space') {
+  await goTo(name)
   await page.keyboard.press(key)
 }
 
-async function type(page: Page, name: string | RegExp, text: string) {
-  await goTo(page, name)
+async function type(name: string | RegExp, text: string) {
+  await goTo(name)
   await page.keyboard.type(text)
 }
 
 /** From the library's page to a running probe, all by keyboard. */
-async function probe(page: Page, name: string) {
-  await press(page, 'Библиотека')
-  await press(page, 'Подобрать возможность')
-  await type(page, 'Какая возможность нужна?', 'сервер для пробы')
-  await press(page, /^Дополнительно искать в официальном MCP Registry/)
-  await type(page, /^Имя\/тема для внешнего поиска/, 'yelto')
-  await press(page, 'Найти кандидатов')
-  await press(page, new RegExp(`^io.example/${name}`))
-  await press(page, 'Подготовить точный план')
-  await type(page, 'API_KEY · секрет', KEY)
-  await press(page, /^Я проверил источники/)
-  await press(page, 'Запустить согласованную проверку')
+async function probe(name: string) {
+  await press('Библиотека')
+  await press('Подобрать возможность')
+  await type('Какая возможность нужна?', 'сервер для пробы')
+  await press(/^Дополнительно искать в официальном MCP Registry/)
+  await type(/^Имя\/тема для внешнего поиска/, 'yelto')
+  await press('Найти кандидатов')
+  await press(new RegExp(`^io.example/${name}`))
+  await press('Подготовить точный план')
+  await type('API_KEY · секрет', KEY)
+  await press(/^Я проверил источники/)
+  await press('Запустить согласованную проверку')
 }
 
 /** Another run on this machine may try the same servers. */
@@ -83,17 +117,14 @@ const running = async (name: string) =>
     ({ pid, cmd }) => (cmd.includes(name) || cmd.includes('mcp-probe')) && isOurs(pid),
   )
 
-const start = () => user.start({ ...keyring.env, ...lists.env })
-
 test('a server is found, tried and activated by keyboard, and its key stands in no file', async () => {
-  const page = await start()
-  await probe(page, 'yelto-demo')
+  await probe('yelto-demo')
   await page.getByRole('heading', { name: 'Проверен, ещё не установлен' }).waitFor()
   await page.getByText('get-sum').waitFor()
   await until('the end of the server', async () => (await running('yelto-demo')).length === 0)
 
-  await press(page, /^Я просмотрел результат/)
-  await press(page, 'Активировать проверенный пакет')
+  await press(/^Я просмотрел результат/)
+  await press('Активировать проверенный пакет')
   await page.getByRole('heading', { name: 'Активирован' }).waitFor()
   const file = join(user.agents.project, '.mcp.json')
   expect(statSync(file).mode & 0o777).toBe(0o600)
@@ -106,61 +137,45 @@ test('a server is found, tried and activated by keyboard, and its key stands in 
   await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })
   const agent = await until('an agent', () => user.sessions('claude').find(({ env }) => env.YELTO_PANE_ID))
   expect(agent.env[variable]).toBe(KEY)
+  await user.call('POST', '/panes/close', { paneId: agent.env.YELTO_PANE_ID })
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
 test('a skill is read before it is placed for both programs', async () => {
-  const sha = 'ab'.repeat(20)
-  const text = '---\nname: demo\ndescription: Проба\n---\nПривет\n'
-  const source = { type: 'git-subdir', url: 'https://github.com/acme/skills.git', path: 'demo', sha }
-  const item = { id: 'skill:demo', kind: 'skill', slug: 'demo', title: { ru: 'Проба' }, category: 'development' }
-  const items = [{ ...item, summary: { ru: '' }, install: { via: 'skill-copy', source } }]
-  const catalog = {
-    version: '1',
-    generatedAt: '2026-01-02T03:04:05Z',
-    schema: 'yelto-library-catalog/1',
-    categories: [],
-    items,
-  }
-  const host = createServer(({ url }, response) =>
-    response.end(
-      url === '/catalog' ? JSON.stringify(catalog) : archiveOf([{ path: `skills-${sha}/demo/SKILL.md`, text }]),
-    ),
-  )
-  const address = `http://127.0.0.1:${await listenOn(host)}`
-  const page = await user.start({ YELTO_CATALOG_URL: `${address}/catalog`, YELTO_SOURCE_ARCHIVES: address })
-
-  await press(page, 'Библиотека')
-  await press(page, 'Подобрать возможность')
-  await type(page, 'Какая возможность нужна?', 'проба')
+  await press('Библиотека')
+  await press('Подобрать возможность')
+  await type('Какая возможность нужна?', 'проба')
   await page.keyboard.press('Enter')
-  await press(page, 'Проба — Совпадения: проба')
-  await press(page, 'Подготовить точный план')
-  await press(page, /^Я проверил источники/)
-  await press(page, 'Запустить согласованную проверку')
+  await press('Проба — Совпадения: проба')
+  await press('Подготовить точный план')
+  await press(/^Я проверил источники/)
+  await press('Запустить согласованную проверку')
   await page.getByText('Привет').waitFor()
-  const [run] = (await page.evaluate(() => yelto.discoveryList())).runs
-  expect(run!.payloadHash).toBe('fb8615ca1cbac1ea9d47bcd3a6e6717a2d32e60be354e89cf6918cf4dbdefb13')
+  const { runs } = await page.evaluate(() => yelto.discoveryList())
+  expect(runs.map(({ payloadHash }) => payloadHash)).toContain(
+    'fb8615ca1cbac1ea9d47bcd3a6e6717a2d32e60be354e89cf6918cf4dbdefb13',
+  )
 
-  await press(page, /^Я просмотрел результат/)
-  await press(page, 'Активировать проверенный пакет')
+  await press(/^Я просмотрел результат/)
+  await press('Активировать проверенный пакет')
   await page.getByRole('heading', { name: 'Активирован' }).waitFor()
   for (const folder of ['.claude', '.agents']) {
-    expect(readFileSync(join(user.agents.project, folder, 'skills/demo/SKILL.md'), 'utf8')).toBe(text)
+    expect(readFileSync(join(user.agents.project, folder, 'skills/demo/SKILL.md'), 'utf8')).toBe(SKILL)
   }
-  await closeServer(host)
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
 test('a probe that is cut off leaves nothing running, and is not repeated', async () => {
-  await probe(await start(), 'yelto-silent')
+  await probe('yelto-silent')
   await until('the server', async () => (await running('yelto-silent')).some(({ cmd }) => cmd.includes('.bin/')))
   await user.crashMain()
   await until('the end of the server', async () => (await running('yelto-silent')).length === 0)
 
-  const page = await start()
-  await press(page, 'Библиотека')
-  await press(page, 'Подобрать возможность')
+  page = await user.start(env)
+  await press('Библиотека')
+  await press('Подобрать возможность')
   await page
     .getByRole('option', { name: 'Прерван — нужен новый запуск · сервер для пробы' })
     .waitFor({ state: 'attached' })
