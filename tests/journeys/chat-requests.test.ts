@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { type ChatEvent, type ChatPatch, type ChatSendInput, reduceChatEvents } from '#shared/programs/chats'
 import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
@@ -9,7 +9,15 @@ import { SETTLED } from './support/terminal.ts'
 
 // Chats through the whole main process, with requests sent as a page sends them.
 
-const user = createAgentUser()
+const ENVIRONMENT = { CLAUDECODE: '1' }
+
+const user = createAgentUser({ shared: true })
+let page: Page
+
+beforeAll(async () => {
+  user.write('.config/YeltoCode/settings.json', { ...SETTLED, chatMaxConcurrent: 2 })
+  page = await user.start(ENVIRONMENT)
+})
 
 const chatFile = (chatId: string, name = '') => user.path(`.yeltocode/threads/${chatId}/${name}`)
 const textOf = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : '')
@@ -19,7 +27,7 @@ function filesNamed(folder: string, part: string): string[] {
   return names.filter((name) => name.includes(part)).map((name) => join(user.path(folder), name))
 }
 
-async function chatsOf(page: Page) {
+async function followChats() {
   const seen = await page.evaluateHandle(() => {
     const events: ChatEvent[] = []
     yelto.onChatEvent((event) => void events.push(event))
@@ -49,14 +57,84 @@ async function chatsOf(page: Page) {
   return chats
 }
 
+test('a chat goes to another program and comes back with what was said there, even in a new session', async () => {
+  const chats = await followChats()
+  const id = await chats.create()
+  await chats.update(id, { model: 'opus', effort: 'high' })
+  for (const text of ['раз', 'два', 'три']) await chats.turn(id, `ответь ${text}`)
+
+  await chats.update(id, { engine: 'codex' })
+  const { engine, model, effort, nativeSessionId } = JSON.parse(textOf(chatFile(id, 'meta.json')))
+  expect([engine, model, effort]).toEqual(['codex', undefined, undefined])
+  const [rollout = ''] = filesNamed('.codex/sessions', nativeSessionId)
+  expect(textOf(rollout)).toMatch(/раз.*два.*три/s)
+
+  rmSync(rollout)
+  await chats.turn(id, 'ответь четыре')
+  const asked = user.sessions('codex').flatMap((run) => run.input().map(({ data }) => JSON.parse(data)))
+  expect(asked.filter(({ method }) => /^thread\/(resume|start)$/.test(method))).toMatchObject([
+    { method: 'thread/resume', params: { threadId: nativeSessionId } },
+    { method: 'thread/resume' },
+  ])
+  const [restored = ''] = filesNamed('.codex/sessions', '.jsonl')
+  expect(textOf(restored)).toMatch(/раз.*два.*три.*четыре/s)
+
+  const back = await chats.update(id, { engine: 'claude' })
+  await chats.turn(id, 'ответь пять')
+  expect(user.sessions('claude').at(-1)?.args.slice(-2)).toEqual(['--resume', back?.nativeSessionId])
+  const [session = ''] = filesNamed('.claude/projects', `${back?.nativeSessionId}.jsonl`)
+  expect(textOf(session)).toMatch(/ответь четыре.*ответь пять/s)
+})
+
+test('a crash in mid-answer keeps what was final and leaves no program; after an update the chat goes on', async () => {
+  let chats = await followChats()
+  const [updated, crashed] = [await chats.create(), await chats.create()]
+  const begin = async (chatId: string, last: string) => {
+    await chats.send({ chatId, text: `скажи Начинаю; инструмент ls; ${last}` })
+    await until('the tool on disk', () => textOf(chatFile(chatId, 'events.jsonl')).includes('tool.finish'))
+    await until('the session on disk', () => textOf(chatFile(chatId, 'meta.json')).includes('nativeSessionId'))
+  }
+  // This program writes nothing, so no broken pipe ends it.
+  await begin(updated, 'думай 600')
+  expect((await user.call('POST', '/app/prepare-update', {})).value).toMatchObject({ chats: 1 })
+  await begin(crashed, 'поток 100000 50')
+  const runs = user.sessions('claude')
+  await user.crashMain()
+  await until('the end of the programs', () => !runs.some(isRunning))
+
+  page = await user.start(ENVIRONMENT)
+  chats = await followChats()
+  const { meta, events, live } = await chats.load(crashed)
+  expect([meta.status, live]).toEqual(['stopped', false])
+  const interrupted = {
+    status: 'stopped',
+    error: 'Прервано перезапуском',
+    items: [{ text: 'Начинаю' }, { kind: 'tool', ok: true }],
+  }
+  expect(reduceChatEvents(crashed, events).turns).toMatchObject([interrupted])
+
+  await until('the continued turn', () => textOf(chatFile(updated, 'events.jsonl')).includes('"status":"ok"'))
+  expect(reduceChatEvents(updated, (await chats.load(updated)).events).turns).toMatchObject([
+    interrupted,
+    { user: { text: 'Продолжай', source: 'agent' } },
+  ])
+  expect(user.sessions('claude').map(({ args }) => args.slice(-2))).toEqual([
+    ...runs.map(({ args }) => args.slice(-2)),
+    ['--resume', runs.find(({ env }) => env.YELTO_CHAT_ID === updated)?.args.at(-1)],
+  ])
+  expect(existsSync(user.path('.yeltocode/resume-chats.json'))).toBe(false)
+  // Its program would keep a place.
+  await page.evaluate((id) => yelto.chatDelete(id), updated)
+})
+
 test('a first turn, a request, the limit of places, a full journal, and a deleted thread', async () => {
-  user.write('.config/YeltoCode/settings.json', { ...SETTLED, chatMaxConcurrent: 2 })
-  const page = await user.start({ CLAUDECODE: '1' })
-  const chats = await chatsOf(page)
+  const chats = await followChats()
+  const { length } = user.sessions('claude')
+  const runs = () => user.sessions('claude').slice(length)
   const [first, second, third] = [await chats.create(), await chats.create(''), await chats.create()]
 
   await chats.turn(first, 'Привет\nмир')
-  const [run] = user.sessions('claude')
+  const [run] = runs()
   expect(run?.args).toEqual([
     ...'-p --output-format stream-json --input-format stream-json --verbose --include-partial-messages'.split(' '),
     ...'--replay-user-messages --permission-prompt-tool stdio --permission-mode default'.split(' '),
@@ -88,7 +166,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   await chats.send({ chatId: first, text: 'спроси sleep 600' })
   await chats.event(second, { type: 'thinking' })
   const { requestId } = (await chats.event(first, { type: 'permission.request' })) as ChatEvent<'permission.request'>
-  expect(user.sessions('claude')).toHaveLength(2)
+  expect(runs()).toHaveLength(2)
   expect(await page.evaluate(() => yelto.attentionList())).toContainEqual(
     expect.objectContaining({ kind: 'chat', refId: first, reason: 'permission', text: 'Выполнить команду: sleep 600' }),
   )
@@ -121,71 +199,4 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
 
   await user.quit()
   await until('the end of all programs', () => !user.sessions('claude').some(isRunning))
-})
-
-test('a chat goes to another program and comes back with what was said there, even in a new session', async () => {
-  const chats = await chatsOf(await user.start())
-  const id = await chats.create()
-  await chats.update(id, { model: 'opus', effort: 'high' })
-  for (const text of ['раз', 'два', 'три']) await chats.turn(id, `ответь ${text}`)
-
-  await chats.update(id, { engine: 'codex' })
-  const { engine, model, effort, nativeSessionId } = JSON.parse(textOf(chatFile(id, 'meta.json')))
-  expect([engine, model, effort]).toEqual(['codex', undefined, undefined])
-  const [rollout = ''] = filesNamed('.codex/sessions', nativeSessionId)
-  expect(textOf(rollout)).toMatch(/раз.*два.*три/s)
-
-  rmSync(rollout)
-  await chats.turn(id, 'ответь четыре')
-  const asked = user.sessions('codex').flatMap((run) => run.input().map(({ data }) => JSON.parse(data)))
-  expect(asked.filter(({ method }) => /^thread\/(resume|start)$/.test(method))).toMatchObject([
-    { method: 'thread/resume', params: { threadId: nativeSessionId } },
-    { method: 'thread/resume' },
-  ])
-  const [restored = ''] = filesNamed('.codex/sessions', '.jsonl')
-  expect(textOf(restored)).toMatch(/раз.*два.*три.*четыре/s)
-
-  const back = await chats.update(id, { engine: 'claude' })
-  await chats.turn(id, 'ответь пять')
-  expect(user.sessions('claude').at(-1)?.args.slice(-2)).toEqual(['--resume', back?.nativeSessionId])
-  const [session = ''] = filesNamed('.claude/projects', `${back?.nativeSessionId}.jsonl`)
-  expect(textOf(session)).toMatch(/ответь четыре.*ответь пять/s)
-})
-
-test('a crash in mid-answer keeps what was final and leaves no program; after an update the chat goes on', async () => {
-  let chats = await chatsOf(await user.start())
-  const [updated, crashed] = [await chats.create(), await chats.create()]
-  const begin = async (chatId: string, last: string) => {
-    await chats.send({ chatId, text: `скажи Начинаю; инструмент ls; ${last}` })
-    await until('the tool on disk', () => textOf(chatFile(chatId, 'events.jsonl')).includes('tool.finish'))
-    await until('the session on disk', () => textOf(chatFile(chatId, 'meta.json')).includes('nativeSessionId'))
-  }
-  // This program writes nothing, so no broken pipe ends it.
-  await begin(updated, 'думай 600')
-  expect((await user.call('POST', '/app/prepare-update', {})).value).toMatchObject({ chats: 1 })
-  await begin(crashed, 'поток 100000 50')
-  const runs = user.sessions('claude')
-  await user.crashMain()
-  await until('the end of the programs', () => !runs.some(isRunning))
-
-  chats = await chatsOf(await user.start())
-  const { meta, events, live } = await chats.load(crashed)
-  expect([meta.status, live]).toEqual(['stopped', false])
-  const interrupted = {
-    status: 'stopped',
-    error: 'Прервано перезапуском',
-    items: [{ text: 'Начинаю' }, { kind: 'tool', ok: true }],
-  }
-  expect(reduceChatEvents(crashed, events).turns).toMatchObject([interrupted])
-
-  await until('the continued turn', () => textOf(chatFile(updated, 'events.jsonl')).includes('"status":"ok"'))
-  expect(reduceChatEvents(updated, (await chats.load(updated)).events).turns).toMatchObject([
-    interrupted,
-    { user: { text: 'Продолжай', source: 'agent' } },
-  ])
-  expect(user.sessions('claude').map(({ args }) => args.slice(-2))).toEqual([
-    ...runs.map(({ args }) => args.slice(-2)),
-    ['--resume', runs[0]?.args.at(-1)],
-  ])
-  expect(existsSync(user.path('.yeltocode/resume-chats.json'))).toBe(false)
 })
