@@ -18,8 +18,9 @@ const journey = createJourney({ screen: '1280x800' })
 const { start } = journey
 const instance = () => JSON.parse(readFileSync(join(journey.place.data, 'instance.json'), 'utf8'))
 
-test('a first start marks the profile as running and writes nothing that the user did not make', async () => {
-  const { page, process } = await start()
+test('a first start writes nothing that the user did not make, a second one shows its window, and a killed one hinders nobody', async () => {
+  const first = await start()
+  const { page, process } = first
   expect(await page.title()).toBe('YeltoCode')
   await until('the whole window on the screen, its page at full size', () =>
     page.evaluate(
@@ -34,16 +35,9 @@ test('a first start marks the profile as running and writes nothing that the use
   expect(readdirSync(join(journey.place.data, 'app'))).not.toContain('settings.json')
   expect(readdirSync(join(journey.place.data, 'app'))).not.toContain('state.json')
 
-  expect(await journey.application.quit()).toBe(0)
-  expect(existsSync(join(journey.place.data, 'instance.json'))).toBe(false)
-})
-
-test('a second start shows the first window and ends by itself; a killed process hinders nobody', async () => {
-  const first = await start()
-  const { pid } = instance()
   const second = journey.launch()
   expect(await once(second.child, 'exit')).toEqual([0, null])
-  expect(instance().pid).toBe(pid)
+  expect(instance().pid).toBe(process.pid)
 
   const other = journey.launch({ env: { YELTO_PROFILE: 'work' } })
   await until('the second profile', () => existsSync(join(journey.place.data, 'instances/work/instance.json')))
@@ -60,6 +54,8 @@ test('a second start shows the first window and ends by itself; a killed process
   await first.crash()
   const next = await start()
   expect(instance().pid).toBe(next.process.pid)
+  expect(await next.quit()).toBe(0)
+  expect(existsSync(join(journey.place.data, 'instance.json'))).toBe(false)
 })
 
 test('two profiles that start at the same moment each get their window', async () => {
