@@ -2,8 +2,9 @@ import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { folderAt, initRepo } from '#main/base/git/testing'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { folderAt, initRepo, type TestFolder } from '#main/base/git/testing'
 import type { AgentProgram, AgentRun } from '../agents/home.ts'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
@@ -11,12 +12,39 @@ import { answerBox } from './support/dialogs.ts'
 import { savedState, screenShows, workspace } from './support/terminal.ts'
 
 const STATE = '.config/YeltoCode/state.json'
-const user = createAgentUser()
+const user = createAgentUser({ shared: true })
+let page: Page
 
-function project() {
-  const main = initRepo(realpathSync(user.agents.project), { '.gitignore': 'deps/\n', 'a.txt': 'one\ntwo\nthree\n' })
+/** Each test has a project of its own. */
+let projects: Record<'copies' | 'changes' | 'worktrees', TestFolder>
+
+function makeProject(name: string) {
+  const files = { '.gitignore': 'deps/\n', 'a.txt': 'one\ntwo\nthree\n' }
+  const main = initRepo(join(realpathSync(user.agents.home), name), files)
   main.write({ 'deps/keep.txt': 'keep' })
   return main
+}
+
+beforeAll(async () => {
+  const [copies, changes, worktrees] = [makeProject('copies'), makeProject('changes'), makeProject('worktrees')]
+  projects = { copies, changes, worktrees }
+  // The user is in the middle of a line, and has a token that nobody told git to ignore.
+  copies.write({ 'a.txt': 'one\ntwo\nthree\nprice = ', '.npmrc': '//example.invalid/:_authToken=x' })
+  const pane = { id: 'pane-a', agent: 'claude', title: 'Форма', agentSessionId: randomUUID() }
+  user.write(
+    STATE,
+    savedState(
+      workspace('copies', copies.root, [pane]),
+      workspace('changes', changes.root, []),
+      workspace('worktrees', worktrees.root, []),
+    ),
+  )
+  page = await user.start()
+})
+
+async function open(name: keyof typeof projects) {
+  await page.getByLabel('Режим окна').getByText('Code').click()
+  await page.locator('.sidebar .ws-row', { hasText: name }).click()
 }
 
 const started = (program: AgentProgram, count = 1) => until(program, () => user.sessions(program)[count - 1])
@@ -30,12 +58,7 @@ const release = ({ env, cwd }: AgentRun, ...args: string[]) =>
   })
 
 test('two agents work in copies of their own, release in turn, and find their copies again after a restart', async () => {
-  const main = project()
-  // The user is in the middle of a line, and has a token that nobody told git to ignore.
-  main.write({ 'a.txt': 'one\ntwo\nthree\nprice = ', '.npmrc': '//example.invalid/:_authToken=x' })
-  const pane = { id: 'pane-a', agent: 'claude', title: 'Форма', agentSessionId: randomUUID() }
-  user.write(STATE, savedState(workspace('w1', main.root, [pane])))
-  const page = await user.start()
+  const main = projects.copies
   const claude = await started('claude')
   const first = folderAt(claude.cwd)
   expect([first.root, first.git('branch', '--show-current')]).toEqual([
@@ -46,7 +69,7 @@ test('two agents work in copies of their own, release in turn, and find their co
   expect(readFileSync(instructions, 'utf8')).toMatch(/^ПАРАЛЛЕЛЬНАЯ РАБОТА \(YeltoCode\)\./)
   await screenShows(page, 'pane-a', 'Готовлю этому окну свою копию проекта')
 
-  await user.call('POST', '/panes', { agent: 'codex', workspaceId: 'w1' })
+  await user.call('POST', '/panes', { agent: 'codex', workspaceId: 'copies' })
   const codex = await started('codex')
   expect(codex.args.join(' ')).toContain(
     `developer_instructions="ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${codex.cwd};`,
@@ -80,13 +103,13 @@ test('two agents work in copies of their own, release in turn, and find their co
 
   await user.quit()
   expect(user.savedPane().cwd).toBe(first.root)
-  const again = await user.start()
+  page = await user.start()
   expect((await started('claude', 2)).cwd).toBe(first.root)
-  await again.locator('.ph-copy', { hasText: 'своя копия' }).first().waitFor()
+  await page.locator('.ph-copy', { hasText: 'своя копия' }).first().waitFor()
 })
 
 test('the changes of a thread’s folder are staged by hunks, commented, discarded and committed', async () => {
-  const main = project()
+  const main = projects.changes
   main.git('config', 'user.name', 'Аня')
   main.git('config', 'user.email', 'anya@example.invalid')
   const remote = folderAt(user.path('remote.git'))
@@ -96,9 +119,9 @@ test('the changes of a thread’s folder are staged by hunks, commented, discard
   main.git('push', '-u', 'origin', 'main')
   remote.write({ 'hooks/pre-receive': '#!/bin/sh\nexit 1\n' }, 0o755)
 
-  const page = await user.start()
+  await open('changes')
   await page.getByLabel('Режим окна').getByText('Chat').click()
-  await page.locator('.sidebar').getByRole('button', { name: 'Новый тред в «w1»' }).click()
+  await page.locator('.sidebar').getByRole('button', { name: 'Новый тред в «changes»' }).click()
   await page.getByRole('button', { name: 'Изменения', exact: true }).click()
   const panel = page.getByRole('complementary', { name: 'Изменения' })
   const press = (name: string | RegExp) => panel.getByRole('button', { name, exact: true }).click()
@@ -150,16 +173,17 @@ test('the changes of a thread’s folder are staged by hunks, commented, discard
 })
 
 test('the worktree dialog opens a pane in each new worktree, and removes one with changes only by force', async () => {
-  const main = project()
-  const page = await user.start()
+  const main = projects.worktrees
+  const view = page.locator('.workspace-view:not([hidden])')
+  await open('worktrees')
   const dialog = page.getByRole('dialog', { name: 'Worktree' })
   const press = (name: string) => dialog.getByRole('button', { name }).first().click()
-  await page.locator('.launch').waitFor()
+  await view.locator('.launch').waitFor()
   await page.keyboard.press('Control+Alt+G')
   await dialog.getByRole('spinbutton').fill('2')
   await dialog.getByRole('radio', { name: 'Терминал' }).click()
   await press('Создать 2')
-  await page.locator('.pane-title', { hasText: 'wt-2' }).waitFor()
+  await view.locator('.pane-title', { hasText: 'wt-2' }).waitFor()
 
   const worktree = folderAt(join(`${main.root}-worktrees`, 'yelto-wt-1'))
   worktree.commit({ 'b.txt': '' })
@@ -174,6 +198,6 @@ test('the worktree dialog opens a pane in each new worktree, and removes one wit
   await question.getByRole('button', { name: 'Удалить' }).click()
   await dialog.getByText('Ветка yelto/wt-1 оставлена').waitFor()
   await expect
-    .poll(async () => [worktree.has('.'), await page.locator('.pane-title').allInnerTexts()])
+    .poll(async () => [worktree.has('.'), await view.locator('.pane-title').allInnerTexts()])
     .toEqual([false, ['wt-2']])
 })
