@@ -1,18 +1,47 @@
 import { chmodSync, readdirSync, writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { createAgentUser } from './support/agents.ts'
+import { reloadAtWork } from './support/application.ts'
 
-const user = createAgentUser()
+const user = createAgentUser({ shared: true })
 const SETTINGS = '.config/YeltoCode/settings.json'
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+let page: Page
+
+beforeAll(async () => {
+  user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
+  page = await user.start()
+})
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a folder without a repository gets its first commit, and then takes tasks', async () => {
+  for (const file of ['.env', '.env.example', 'run.sh']) writeFileSync(`${user.agents.project}/${file}`, 'A=1\n')
+  chmodSync(`${user.agents.project}/run.sh`, 0o755)
+  await button('Новая задача').click()
+  await button('Нет Git / работать без копии…').click()
+  await button('Выбрать доступные (2)').click()
+  expect(await page.getByLabel(/^\.env · /).isDisabled()).toBe(true)
+  await page.getByLabel('run.sh · 4 байт').uncheck()
+  await page.getByLabel('run.sh · 4 байт').check()
+  await page.getByLabel('Имя автора').fill('Анна')
+  await page.getByLabel('Email автора коммита').fill('anna@example.invalid')
+  await page.getByLabel('Подтверждаю создание .git и коммит 2 выбранных файлов').check()
+  await button('Создать начальный снимок').click()
+  await button('Проверить настройки копии').click()
+  await page.getByText(`Без профиля рабочей копии · ${user.git('rev-parse', 'main').slice(0, 8)}`).waitFor()
+  expect(user.git('ls-tree', '--format=%(objectmode) %(path)', 'main').split('\n')).toEqual([
+    '100644 .env.example',
+    '100755 run.sh',
+  ])
+})
 
 test('a task goes from the form over its check into the main branch', async () => {
   user.makeRepository()
-  user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
-  const page = await user.start()
-  await button(page, 'Новая задача').click()
+  // It stands on the dashboard again.
+  await reloadAtWork(page)
+  await button('Новая задача').click()
   await page.getByLabel(/^В фоне/).uncheck()
   for (const [label, text] of [
     ['Название', 'Привет'],
@@ -26,7 +55,7 @@ test('a task goes from the form over its check into the main branch', async () =
   }
   await page.getByLabel('Движок', { exact: true }).selectOption('claude')
   await page.getByLabel(/^Подтверждаю команды/).check()
-  await button(page, 'Создать задачу').click()
+  await button('Создать задачу').click()
 
   const cardIn = (column: string) =>
     page.getByRole('region', { name: column, exact: true }).getByRole('article', { name: 'Привет' })
@@ -60,27 +89,4 @@ test('a task goes from the form over its check into the main branch', async () =
   expect(await page.getByPlaceholder(/^Результат задачи уже принят/).isDisabled()).toBe(true)
   await page.locator('.changes-file', { hasText: 'hello.txt' }).click()
   await page.locator('.diff-line', { hasText: 'привет' }).waitFor()
-})
-
-test('a folder without a repository gets its first commit, and then takes tasks', async () => {
-  for (const file of ['.env', '.env.example', 'run.sh']) writeFileSync(`${user.agents.project}/${file}`, 'A=1\n')
-  chmodSync(`${user.agents.project}/run.sh`, 0o755)
-  user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
-  const page = await user.start()
-  await button(page, 'Новая задача').click()
-  await button(page, 'Нет Git / работать без копии…').click()
-  await button(page, 'Выбрать доступные (2)').click()
-  expect(await page.getByLabel(/^\.env · /).isDisabled()).toBe(true)
-  await page.getByLabel('run.sh · 4 байт').uncheck()
-  await page.getByLabel('run.sh · 4 байт').check()
-  await page.getByLabel('Имя автора').fill('Анна')
-  await page.getByLabel('Email автора коммита').fill('anna@example.invalid')
-  await page.getByLabel('Подтверждаю создание .git и коммит 2 выбранных файлов').check()
-  await button(page, 'Создать начальный снимок').click()
-  await button(page, 'Проверить настройки копии').click()
-  await page.getByText(`Без профиля рабочей копии · ${user.git('rev-parse', 'main').slice(0, 8)}`).waitFor()
-  expect(user.git('ls-tree', '--format=%(objectmode) %(path)', 'main').split('\n')).toEqual([
-    '100644 .env.example',
-    '100755 run.sh',
-  ])
 })
