@@ -14,7 +14,8 @@ import { savedState, screenShows, shellPane, typeLine, workspace } from './suppo
 const TEXT = 'the quick brown fox jumps over the lazy dog, '
 const KEY_MS = 20
 
-const user = createAgentUser()
+const user = createAgentUser({ shared: true })
+let page: Page
 let site = ''
 /** What the page's field holds, and what its question was answered. */
 let written = ''
@@ -37,13 +38,23 @@ const server = createServer(({ url = '' }, response) => {
       }
       tellWritten()
       field.onclick = () => tell('clicked?')
-      if (location.pathname === '/asks') {
-        field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })
-      }
+      field.addEventListener('click', () => setTimeout(() => tell('answer?' + confirm('Удалить все данные?')), 4000), { once: true })
     </script>`)
 })
 beforeAll(async () => {
   site = `http://localhost:${await listenOn(server)}`
+  const { project } = user.agents
+  writeFileSync(`${project}/notes.txt`, '')
+  user.write(
+    '.config/YeltoCode/state.json',
+    savedState(
+      workspace('terminal', project, [shellPane('t1'), browserPane('b1')]),
+      workspace('page', project, [shellPane('t2'), browserPane('b2')]),
+      workspace('editor', project, [{ id: 'f1', agent: 'files', title: 'Файлы' }]),
+      workspace('other', project, [shellPane('t3')]),
+    ),
+  )
+  page = await user.start()
 })
 afterAll(() => closeServer(server))
 beforeEach(() => {
@@ -52,37 +63,31 @@ beforeEach(() => {
   answers = []
 })
 
+const browserPane = (id: string) => ({
+  id,
+  agent: 'browser',
+  title: 'Браузер',
+  browser: { scope: 'workspace', tabs: [{ url: site, title: '' }], activeIndex: 0 },
+})
+
 /** A new page takes no clicks before it has painted. */
-const clickPage = (page: Page) =>
+const clickPage = () =>
   until('the click in the page', async () => {
     await page.locator('iframe[title="Веб-страница"]:visible').click({ position: { x: 80, y: 80 } })
     await page.waitForTimeout(300)
     return clicked
   })
 
-function prepare(path: string) {
-  const browser = {
-    id: 'b',
-    agent: 'browser',
-    title: 'Браузер',
-    browser: { scope: 'workspace', tabs: [{ url: `${site}${path}`, title: '' }], activeIndex: 0 },
-  }
-  user.write(
-    '.config/YeltoCode/state.json',
-    savedState(
-      workspace('w1', user.agents.project, [shellPane('t1'), browser]),
-      workspace('w2', user.agents.project, [shellPane('t2')]),
-    ),
-  )
-}
+/** Each test has a workspace of its own. */
+const open = (name: string) => page.locator('.sidebar .ws-row', { hasText: name }).click()
 
 /** Types until agents have opened and shown all that they can; answers the text. */
-async function typeThroughStorm(page: Page): Promise<string> {
+async function typeThroughStorm(workspaceId: string): Promise<string> {
   const calls: [path: string, body: object][] = [
-    ['/agents/spawn', { workspaceId: 'w1', agent: 'claude', prompt: 'помоги', submit: true }],
-    ['/workspaces/active', { workspaceId: 'w2' }],
-    ['/panes', { workspaceId: 'w2', agent: 'shell', background: false }],
-    ['/panes', { workspaceId: 'w1', agent: 'shell', activate: true }],
+    ['/agents/spawn', { workspaceId, agent: 'claude', prompt: 'помоги', submit: true }],
+    ['/workspaces/active', { workspaceId: 'other' }],
+    ['/panes', { workspaceId: 'other', agent: 'shell', background: false }],
+    ['/panes', { workspaceId, agent: 'shell', activate: true }],
     ['/workspaces', { name: 'ещё один', root: user.agents.project, panes: [{ agent: 'shell' }] }],
   ]
   let over = false
@@ -103,12 +108,11 @@ async function typeThroughStorm(page: Page): Promise<string> {
 }
 
 test('in a terminal, beside a page that asks by itself', async () => {
-  prepare('/asks')
-  const page = await user.start()
+  await open('terminal')
   await screenShows(page, 't1', /[$#]$/)
-  await clickPage(page)
+  await clickPage()
   await typeLine(page, 't1', 'cat > typed')
-  const text = await typeThroughStorm(page)
+  const text = await typeThroughStorm('terminal')
   await page.keyboard.press('Enter')
   await page.keyboard.press('Control+D')
   await until('the text', () => readFileSync(`${user.agents.project}/typed`, 'utf8').endsWith('\n'))
@@ -120,11 +124,10 @@ test('in a terminal, beside a page that asks by itself', async () => {
 })
 
 test('in a web page that asks by itself', async () => {
-  prepare('/asks')
-  const page = await user.start()
-  await screenShows(page, 't1', /[$#]$/)
-  await clickPage(page)
-  const text = await typeThroughStorm(page)
+  await open('page')
+  await screenShows(page, 't2', /[$#]$/)
+  await clickPage()
+  const text = await typeThroughStorm('page')
   expect(answers).toEqual([])
   await answerBox({ pageWith: user.pageWith }, 'Отмена')
   await expect.poll(() => written).toBe(text)
@@ -133,30 +136,22 @@ test('in a web page that asks by itself', async () => {
 })
 
 test('in an editor, a search and a chat', async () => {
-  prepare('/plain')
-  const files = { id: 'f1', agent: 'files', title: 'Файлы' }
-  user.write(
-    '.config/YeltoCode/state.json',
-    savedState(workspace('w1', user.agents.project, [files]), workspace('w2', user.agents.project, [])),
-  )
-  const path = user.path('project/notes.txt')
-  writeFileSync(path, '')
-  const page = await user.start()
+  await open('editor')
   await page.getByRole('button', { name: 'notes.txt' }).click()
   await page.locator('.cm-content').click()
-  const typed = await typeThroughStorm(page)
+  const typed = await typeThroughStorm('editor')
   await page.keyboard.press('Control+s')
-  await expect.poll(() => readFileSync(path, 'utf8')).toBe(typed)
+  await expect.poll(() => readFileSync(`${user.agents.project}/notes.txt`, 'utf8')).toBe(typed)
 
   await page.keyboard.press('Control+K')
   const search = page.getByRole('combobox', { name: 'Поиск' })
   await search.waitFor()
-  expect(await typeThroughStorm(page)).toBe(await search.inputValue())
+  expect(await typeThroughStorm('editor')).toBe(await search.inputValue())
   await page.keyboard.press('Escape')
 
   await page.getByLabel('Режим окна').getByText('Chat').click()
   await page.getByRole('button', { name: 'Тред без папки' }).click()
   const chat = page.locator('textarea:visible').first()
   await chat.click()
-  expect(await typeThroughStorm(page)).toBe(await chat.inputValue())
+  expect(await typeThroughStorm('editor')).toBe(await chat.inputValue())
 })
