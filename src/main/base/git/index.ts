@@ -85,6 +85,7 @@ export { createGit } from './subsystem.ts'
 export { bringBackTakenOut, keepTakenOut } from './taken-out.ts'
 export { startGitInThread } from './thread.ts'
 export {
+  BUILT,
   type Committable,
   committable,
   commitUnasked,

@@ -40,7 +40,7 @@ const OUTPUTS = words('dist build coverage')
 /** Dependencies, outputs and private folders. */
 export const OUTPUT_FOLDERS: readonly string[] = [...DEPENDENCIES, ...OUTPUTS]
 export const isOutputFolder = (name: string): boolean => OUTPUT_FOLDERS.includes(usualName(name))
-const BUILT = 'похоже на сборку'
+export const BUILT = 'похоже на сборку'
 const TEST_REPORT = /(?:^|\/)(?:allure-(?:results|report)|playwright-report|blob-report|(test-results))\/$/i
 const SOURCE = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|py|rb|php|cs|java|kt|go|dart)$/i
 /**

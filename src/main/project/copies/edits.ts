@@ -9,6 +9,7 @@ import {
   authorIn,
   authorshipOf,
   type BranchTip,
+  BUILT,
   type Committable,
   changedEntries,
   chosenBranch,
@@ -46,7 +47,7 @@ import {
 import { plural } from '#shared/base'
 import { copyFileAtomic, PRIVATE_FOLDER } from '#shared/platform'
 import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } from './changed-tree.ts'
-import { excludeByKind, excludeGenerated, showSources } from './excludes.ts'
+import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import { ownRecordsAmong } from './own-records.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -94,11 +95,16 @@ export async function unfinishedIn(repo: string): Promise<string> {
 }
 
 /** Hides secrets from git, which would offer them to everybody who says "add all". */
-export const hidePrivate = (repo: string, left: readonly LeftOut[]): Promise<void> =>
-  excludeByKind(
+export function hidePrivate(repo: string, left: readonly LeftOut[]): Promise<void> {
+  const hidden = left.filter(({ isPrivate }) => isPrivate)
+  const isProgram = ({ path, reason }: LeftOut) => reason === BUILT && !path.endsWith('/')
+  const others = hidden.filter((entry) => !isProgram(entry)).map(({ path }) => path.replace(/\/$/, ''))
+  return excludeLocalFiles(
     repo,
-    left.flatMap(({ path, isPrivate }) => (isPrivate ? [path] : [])),
+    others,
+    hidden.filter(isProgram).map(({ path }) => path),
   )
+}
 
 /** For whoever makes a copy of the project. Answers what else is loose there. */
 export async function hidePrivateIn(repo: string): Promise<Committable> {

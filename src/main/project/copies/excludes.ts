@@ -22,20 +22,20 @@ const LINKS_HEADING = '# YeltoCode: папки, подключённые ссы�
 /** Matches this one path. A line end cannot be written in the file, so any character may stand in its place. */
 export const lineFor = (path: string) => `/${path.replace(/[\\*?[\]!#]| $/g, '\\$&').replace(/[\r\n]/g, '?')}`
 
-export const excludeLocalFiles = (repo: string, paths: readonly string[]): Promise<void> =>
-  excludeFromGit(repo, paths.map(lineFor), LOCAL_HEADING)
-
 /**
- * A folder ends with a slash. Where an agent has built a program called `api`, another one may write sources in a folder of that
- * name: git goes on seeing them.
+ * `programs`: where an agent has built one called `api`, another agent may write sources in a folder of that name, and git goes on
+ * seeing them.
  */
-export async function excludeByKind(repo: string, paths: readonly string[]): Promise<void> {
-  const linesOf = (path: string) => {
-    const line = lineFor(path.replace(/\/$/, ''))
-    return /(?:^|\/)[^./]+$/.test(path) ? [line, `!${line}/`] : [line]
-  }
-  await excludeFromGit(repo, paths.flatMap(linesOf), LOCAL_HEADING)
-}
+export const excludeLocalFiles = (
+  repo: string,
+  paths: readonly string[],
+  programs: readonly string[] = [],
+): Promise<void> =>
+  excludeFromGit(
+    repo,
+    [...paths.map(lineFor), ...programs.map(lineFor).flatMap((line) => [line, `!${line}/`])],
+    LOCAL_HEADING,
+  )
 
 /**
  * Those that git ignores in a checkout. Where another one has the rule for it, as on the branch of a pull request, a file with

@@ -26,7 +26,7 @@ import { CopySettings, isStateOfTerraform } from './contents/settings.ts'
 import { releaseKeys } from './contents/signing-keys.ts'
 import { forgetWorktree } from './creation.ts'
 import { forgetEdits, givenFiles, removeGiven } from './edits.ts'
-import { excludeByKind, hiddenIn } from './excludes.ts'
+import { excludeLocalFiles, hiddenIn } from './excludes.ts'
 import { notebooksRunIn } from './filters.ts'
 import { hiddenWork } from './installed.ts'
 import { isOnlyFound, newWork } from './new-work.ts'
@@ -39,14 +39,14 @@ import { entryAt, moveEntry } from './working-tree.ts'
 /** What the agent has built goes with the copy, and git removes no folder in which it sees new files. */
 async function withoutBuilt(copy: string, changed: Awaited<ReturnType<typeof changedEntries>>) {
   const builtPlace = buildsIn(copy)
-  const built = new Set<string>()
+  const [folders, programs] = [new Set<string>(), new Set<string>()]
   const rest: typeof changed = []
   for (const entry of changed) {
     const place = entry.letters === '??' ? await builtPlace(entry.path) : undefined
-    if (place) built.add(place === entry.path ? place : `${place}/`)
+    if (place) (place === entry.path ? programs : folders).add(place)
     else rest.push(entry)
   }
-  await excludeByKind(copy, [...built])
+  await excludeLocalFiles(copy, [...folders], [...programs])
   return rest
 }
 

@@ -206,7 +206,7 @@ function differences(repo: string, released: Released, contents: ReleasedContent
     ],
     [
       unversioned,
-      `В git их нет, их имена похожи на секреты: ${named(unversioned)}. Если проект собирают из git и секретов в них нет, закоммить их в копии (git add -f) и повтори start.`,
+      `Локальные файлы перенесены в основную папку, но в git их нет, их имена похожи на секреты: ${named(unversioned)}. Если проект собирают из git и секретов в них нет, закоммить их в копии (git add -f) и повтори start.`,
     ],
     [
       settingsInTheWay,
@@ -289,7 +289,8 @@ export function releasedReply(
   const { takenOut, taken, undone, edits, unsent, goneUpstream, submodules, tags = [], migrations = [] } = released
   const cmd = releaseCommand()
   const differing = differences(repo, released, beside, failure)
-  const { repositories, unseen, worktrees } = beside
+  const { repositories, unseen, worktrees, unversioned } = beside
+  const carried = beside.settings.filter((path) => !unversioned.includes(path))
   const missing = [takenOut, undone, submodules.loose, repositories, unseen, worktrees].flat()
   return reply(
     0,
@@ -306,7 +307,7 @@ export function releasedReply(
     fresh &&
       released.isNameless &&
       `Git не знает имени пользователя, поэтому в истории проекта эта работа записана не на него. Скажи ему об этом до push и ${HOW_TO_NAME}`,
-    beside.settings.length > 0 && `Локальные файлы перенесены в основную папку: ${named(beside.settings)}.`,
+    carried.length > 0 && `Локальные файлы перенесены в основную папку: ${named(carried)}.`,
     ...differing,
     taken.length > 0 &&
       `Твоя работа продолжает правки, которые пользователь не закоммитил; теперь они в её коммитах: ${named(taken)}. Скажи ему об этом.`,

@@ -199,7 +199,7 @@ test('what a site is built with reaches git, and of a file that may hold a secre
   const { text } = await app.ask('pane-a', 'start')
   const inGit = () => main.committed().filter((path) => path.startsWith('.env'))
   expect(inGit()).toEqual(['.env.production'])
-  expect(text).toContain('В git их нет, их имена похожи на секреты: .env.staging. ')
+  expect(text).toContain('но в git их нет, их имена похожи на секреты: .env.staging. ')
 
   // From then on it gets any other setting, and no password.
   const more = `${settings}VITE_APP_TITLE=Магазин\n`
@@ -221,7 +221,9 @@ test('settings for a build that the user has not committed stay so, and take wha
   main.write({ '.env.production': settings })
   const copy = await app.launch('pane-a')
   copy.write({ '.env.production': `${settings}VITE_APP_TITLE=Магазин\n` })
-  expect((await app.ask('pane-a', 'start')).text).toContain('В git их нет, их имена похожи на секреты: .env.production')
+  expect((await app.ask('pane-a', 'start')).text).toContain(
+    'но в git их нет, их имена похожи на секреты: .env.production',
+  )
   expect(main.read('.env.production')).toBe(`${settings}VITE_APP_TITLE=Магазин\n`)
   expect(main.committed()).not.toContain('.env.production')
 })
