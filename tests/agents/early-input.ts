@@ -69,7 +69,5 @@ export function earlyInputCases({ user, start, isSent }: EarlyInputDeps): void {
     await pane().locator('.xterm-helper-textarea').focus()
     await typeAhead('43')
     expect(existsSync(join(user.agents.project, 'EXECUTED'))).toBe(false)
-    await user.call('POST', '/panes/close', { paneId: await paneId() })
-    await page.locator('.launch').waitFor()
   })
 }

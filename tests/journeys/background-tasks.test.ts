@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ExecutorEndpoint } from '#shared/team/executor'
 import type { TaskCreateInput, TaskRecord } from '#shared/team/tasks'
 import { createAgentUser, isRunning } from './support/agents.ts'
@@ -10,8 +10,7 @@ import { until } from './support/application.ts'
 
 // Tasks in the executor, with requests sent as a page sends them.
 
-const user = createAgentUser({ shared: true })
-let page: Page
+const user = createAgentUser()
 
 const taskInput = (instruction: string): TaskCreateInput => ({
   id: crypto.randomUUID(),
@@ -42,49 +41,9 @@ const reaches = (page: Page, id: string, status: TaskRecord['status']) =>
 
 const executorEnds = (pid: number) => until('the executor has ended', () => !isRunning({ pid }))
 
-/** No new copy is ready while this file is there. */
-const slow = () => user.path('slow')
-
-beforeAll(async () => {
-  user.makeRepository()
-  const bin = user.path('bin')
-  const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
-  mkdirSync(bin)
-  writeFileSync(
-    join(bin, 'git'),
-    `#!/bin/sh\n"${real}" "$@"; code=$?\ncase "$*" in *"worktree add"*) [ -e "${slow()}" ] && echo >"${slow()}.made"; while [ -e "${slow()}" ]; do sleep 0.1; done;; esac\nexit $code\n`,
-    { mode: 0o755 },
-  )
-  appendFileSync(user.path('.bash_profile'), `export PATH='${bin}':"$PATH"\n`)
-  page = await user.start()
-})
-
-test('what the executor was doing when it died is found again and never done twice', async () => {
-  writeFileSync(slow(), '')
-  const input = taskInput(`начни; ${COMMIT}`)
-  const creation = create(page, input).then(
-    () => 'created',
-    (error: Error) => error.message,
-  )
-  await until('a copy', () => existsSync(`${slow()}.made`))
-  const { pid } = endpoint()
-  process.kill(pid, 'SIGKILL')
-  expect(await creation).toContain('Связь с исполнителем потеряна')
-  rmSync(slow())
-
-  const receipt = await until('the receipt', () =>
-    page.evaluate(async () => (await yelto.executionOperations()).find(({ state }) => state !== 'running')),
-  )
-  expect(receipt).toMatchObject({
-    kind: 'task.create',
-    state: 'complete',
-    message: expect.stringContaining('Сохранённая задача найдена'),
-  })
-  expect(user.git('worktree', 'list').split('\n')).toHaveLength(2)
-  expect(endpoint().pid).not.toBe(pid)
-})
-
 test('a task in the background outlives window and application, and ends in a checked merge', async () => {
+  user.makeRepository()
+  let page = await user.start()
   // The agent works until the application is back.
   const work = user.path('work.sh')
   writeFileSync(work, 'while [ -e "$0" ]; do sleep 0.1; done\n')
@@ -134,4 +93,45 @@ test('a task in the background outlives window and application, and ends in a ch
 
   await user.quit()
   await executorEnds(pid)
+})
+
+test('what the executor was doing when it died is found again and never done twice', async () => {
+  user.makeRepository()
+  // No new copy is ready while the file is there.
+  const slow = user.path('slow')
+  const bin = user.path('bin')
+  const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  mkdirSync(bin)
+  writeFileSync(slow, '')
+  writeFileSync(
+    join(bin, 'git'),
+    `#!/bin/sh\n"${real}" "$@"; code=$?\ncase "$*" in *"worktree add"*) [ -e "${slow}" ] && echo >"${slow}.made"; while [ -e "${slow}" ]; do sleep 0.1; done;; esac\nexit $code\n`,
+    { mode: 0o755 },
+  )
+  appendFileSync(user.path('.bash_profile'), `export PATH='${bin}':"$PATH"\n`)
+  const page = await user.start()
+  const input = taskInput(`начни; ${COMMIT}`)
+  const creation = create(page, input).then(
+    () => 'created',
+    (error: Error) => error.message,
+  )
+  await until('a copy', () => existsSync(`${slow}.made`))
+  const { pid } = endpoint()
+  process.kill(pid, 'SIGKILL')
+  expect(await creation).toContain('Связь с исполнителем потеряна')
+  rmSync(slow)
+
+  const receipt = await until('the receipt', () =>
+    page.evaluate(async () => (await yelto.executionOperations()).find(({ state }) => state !== 'running')),
+  )
+  expect(receipt).toMatchObject({
+    kind: 'task.create',
+    state: 'complete',
+    message: expect.stringContaining('Сохранённая задача найдена'),
+  })
+  expect(user.git('worktree', 'list').split('\n')).toHaveLength(2)
+  const { pid: next } = endpoint()
+  expect(next).not.toBe(pid)
+  await user.quit()
+  await executorEnds(next)
 })

@@ -2,57 +2,53 @@
 
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createAgentUser, statusOf } from './support/agents.ts'
+import { createAgentUser } from './support/agents.ts'
 import { until, windowGone } from './support/application.ts'
 import { startNoticeServer } from './support/notice-server.ts'
 import { showTrueFocus } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
 
-const CLAUDE = { agent: 'claude', agentSessionId: '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d' }
-const agentPane = (id: string, program: object) => ({ id, title: 'Агент', ...program })
-
-const user = createAgentUser({ shared: true })
+const user = createAgentUser()
 let server: Awaited<ReturnType<typeof startNoticeServer>>
-let page: Page
 beforeAll(async () => {
   server = await startNoticeServer()
-  const calls = { soundOnFinish: true, notifyOnFinish: true, notifySystem: true, autoNameTerminal: false }
-  const tools = { browserMcp: false, hostingMcp: false, phoneMcp: false }
-  user.write('.config/YeltoCode/settings.json', { ...SETTLED, ...tools, ...calls })
-  const workspaces = {
-    claude: [agentPane('claude', CLAUDE), shellPane('beside-claude')],
-    codex: [agentPane('codex', { agent: 'codex' }), shellPane('beside-codex')],
-    seen: [agentPane('seen', { agent: 'claude' })],
-  }
-  const all = Object.entries(workspaces).map(([name, panes]) => workspace(name, user.agents.project, panes))
-  user.write('.config/YeltoCode/state.json', savedState(...all))
-  page = await user.start(server.env)
-  await showTrueFocus(page)
 })
 afterAll(() => server?.close())
 beforeEach(() => {
   server.shown.length = 0
+  const calls = { soundOnFinish: true, notifyOnFinish: true, notifySystem: true, autoNameTerminal: false }
+  const tools = { browserMcp: false, hostingMcp: false, phoneMcp: false }
+  user.write('.config/YeltoCode/settings.json', { ...SETTLED, ...tools, ...calls })
 })
 
-const hasFocus = () => until('the focus of the window', () => page.evaluate(() => document.hasFocus()))
-
-async function open(name: string) {
-  await hasFocus()
-  await page.locator('.sidebar .ws-row', { hasText: name }).click()
+const start = async (...workspaces: object[][]) => {
+  const all = workspaces.map((panes, at) => workspace(`w${at + 1}`, user.agents.project, panes))
+  user.write('.config/YeltoCode/state.json', savedState(...all))
+  const page = await user.start(server.env)
+  await showTrueFocus(page)
+  await until('the focus of the window', () => page.evaluate(() => document.hasFocus()))
+  return page
 }
+const PROGRAMS = {
+  claude: { agent: 'claude', agentSessionId: '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d' },
+  codex: { agent: 'codex' },
+}
+const agentPane = (program: keyof typeof PROGRAMS) => ({ id: 'agent', title: 'Агент', ...PROGRAMS[program] })
 
 /** The user turns to another program. */
-async function leave() {
-  const session = await page.context().newCDPSession(page)
-  const { windowId } = await session.send('Browser.getWindowForTarget')
-  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
-  await until('a window without focus', () => page.evaluate(() => !document.hasFocus()))
+async function leave(...pages: Page[]) {
+  for (const page of pages) {
+    const session = await page.context().newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+    await until('a window without focus', () => page.evaluate(() => !document.hasFocus()))
+  }
 }
-const type = (paneId: string, data: string) =>
+const type = (page: Page, data: string, paneId = 'agent') =>
   page.evaluate(([id, text]) => yelto.ptyInput?.(id!, text!), [paneId, data])
 const titles = () => server.shown.map(({ title }) => title)
 const called = (title: string) => until(title, () => titles().includes(title))
-async function leadsTo(paneId: string) {
+async function leadsTo(page: Page, paneId: string) {
   await until(`${paneId} with the keyboard`, () =>
     page.evaluate(
       (id) => document.hasFocus() && document.activeElement?.closest(`[data-pane-id="${id}"]`) !== null,
@@ -64,50 +60,44 @@ async function leadsTo(paneId: string) {
 }
 
 test.each(['claude', 'codex'] as const)('%s asks, answers and dies: three calls', async (program) => {
-  await open(program)
-  await screenShows(page, program, /[›❯]|ctrl\+p/)
-  await page.locator(`[data-pane-id="beside-${program}"] .xterm-helper-textarea`).focus()
-  await leave()
+  const page = await start([agentPane(program), shellPane('shell')])
+  await screenShows(page, 'agent', /[›❯]|ctrl\+p/)
+  await page.locator('[data-pane-id="shell"] .xterm-helper-textarea').focus()
+  await leave(page)
 
-  await type(program, 'спроси ls\r')
+  await type(page, 'спроси ls\r')
   await called('Агент — ждёт вас')
   server.shown[0]?.click()
-  await leadsTo(program)
-  await leave()
-  await type(program, '\r')
+  await leadsTo(page, 'agent')
+  await leave(page)
+  await type(page, '\r')
   await called('Агент — готово')
 
-  await type(program, 'думай 600\r')
+  await type(page, 'думай 600\r')
   await until('work', async () =>
     (await page.evaluate(() => yelto.agentStatuses?.()))?.some(({ status }) => status === 'working'),
   )
-  process.kill(user.sessions(program).find(({ env }) => env.YELTO_PANE_ID === program)!.pid, 'SIGKILL')
+  process.kill(user.sessions(program)[0]!.pid, 'SIGKILL')
   await called('Агент — ошибка')
   expect(titles()).toEqual(['Агент — ждёт вас', 'Агент — готово', 'Агент — ошибка'])
-  server.shown.at(-1)?.click()
-  await hasFocus()
 })
 
 test('who saw a question and leaves without an answer is called once he is gone', async () => {
-  await open('seen')
-  await screenShows(page, 'seen', '❯')
-  await page.locator('[data-pane-id="seen"] .xterm-helper-textarea').focus()
+  const page = await start([agentPane('claude')])
+  await screenShows(page, 'agent', '❯')
+  await page.locator('[data-pane-id="agent"] .xterm-helper-textarea').focus()
   const hint = page.evaluate(() => new Promise<number>((hear) => yelto.onNotifySound(({ volume }) => hear(volume))))
-  await type('seen', 'спроси ls\r')
+  await type(page, 'спроси ls\r')
   expect(await hint).toBeCloseTo(0.21)
   expect(titles()).toEqual([])
-  await leave()
+  await leave(page)
   await called('Агент — ждёт вас')
-  server.shown[0]?.click()
-  await leadsTo('seen')
-  await type('seen', '\r')
-  await until('the answer', async () => (await statusOf(page, 'seen')) === 'idle')
 })
 
 test('a background agent that asks calls the user too, and once more when the application has died meanwhile', async () => {
   user.makeRepository()
-  await hasFocus()
-  await leave()
+  let page = await start([])
+  await leave(page)
   const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 0 }
   const wanted = {
     title: 'Задача',

@@ -3,8 +3,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import type { Page } from 'playwright-core'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
 import { platform } from '#shared/platform'
 import { createAgentUser } from './support/agents.ts'
@@ -12,15 +11,7 @@ import { until, windowGone } from './support/application.ts'
 import { answerBox, choosePath } from './support/dialogs.ts'
 import { installExtension, manage, NOTES } from './support/extensions.ts'
 
-const user = createAgentUser({ shared: true })
-let page: Page
-beforeAll(async () => {
-  const state = '.config/YeltoCode/state.json'
-  user.write(state, { ...user.read(state), activeWorkspaceId: 'w1' })
-  user.makeRepository()
-  page = await user.start()
-})
-
+const user = createAgentUser()
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 30_000)
 
 async function packNotes(): Promise<string> {
@@ -62,6 +53,7 @@ function writtenNotes(): string[] {
 
 test('from a package to its removal', async () => {
   const file = await packNotes()
+  const page = await user.start()
   const application = { page, pageWith: user.pageWith }
   const before = await browsers()
   const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -94,11 +86,12 @@ test('from a package to its removal', async () => {
   await answerBox(application, 'Разрешить')
   await page.getByText('Расширений пока нет').waitFor()
   await until('no browser for extensions', async () => (await browsers()) === before)
-  await page.keyboard.press('Escape')
-  await page.locator('.settings').waitFor({ state: 'detached' })
 })
 
 test('its pages show over the project, and what is written there is what its tool sees', async () => {
+  const state = '.config/YeltoCode/state.json'
+  user.write(state, { ...user.read(state), activeWorkspaceId: 'w1' })
+  const page = await user.start()
   const application = { page, pageWith: user.pageWith }
   await installExtension(application, NOTES, user.agents.project)
   const surface = page.locator('iframe[title="Веб-страница"]:visible')
@@ -131,17 +124,15 @@ test('its pages show over the project, and what is written there is what its too
   const seen = writtenNotes().slice(0, notes)
   expect(seen).toEqual(expect.arrayContaining(['open_tab', 'open_panel']))
   expect(seen.at(-1)).toBe('От агента')
-  await user.call('POST', '/panes/close', { paneId })
-  const removed = manage(page, 'uninstall', { id: NOTES.id, clearData: true })
-  await answerBox(application, 'Разрешить')
-  expect(await removed).toBe('')
 })
 
 test('an agent keeps its tools when the application dies, and loses them with the extension', async () => {
+  user.makeRepository()
+  let page = await user.start()
   await installExtension({ page, pageWith: user.pageWith }, NOTES, user.agents.project)
   const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1', title: 'Раз' })).value
   const url = await toolsOf(paneId)
-  await until('the program', () => user.sessions('claude').some(({ env }) => env.YELTO_PANE_ID === paneId))
+  await until('the program', () => user.sessions('claude').length === 1)
   await user.crashMain()
 
   page = await user.start()

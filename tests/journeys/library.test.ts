@@ -44,10 +44,10 @@ const CATALOG = {
 
 const MARKETPLACE = { name: 'yelto', plugins: [{ name: 'helper' }] }
 
-const user = createAgentUser({ shared: true })
+const user = createAgentUser()
 let keyring: TestKeyring
 let service: Server
-let page: Page
+let env: Record<string, string>
 
 beforeAll(async () => {
   keyring = await startKeyring()
@@ -57,57 +57,57 @@ beforeAll(async () => {
   service = serve.listen(0, '127.0.0.1')
   await until('the catalog service', () => service.listening)
   const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
-  page = await user.start({
+  env = {
     ...keyring.env,
     YELTO_CATALOG_URL: `${address}/catalog`,
     YELTO_MARKETPLACE_URL: `${address}/marketplace.json`,
-  })
+  }
 })
 afterAll(async () => {
   service.close()
   await keyring.close()
 })
 
-const button = (name: string) => page.getByRole('button', { name, exact: true })
-const card = (name: string) => page.locator('.lib-card', { hasText: name })
-const toast = (text: string | RegExp) => page.getByRole('status').filter({ hasText: text }).waitFor()
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const card = (page: Page, name: string) => page.locator('.lib-card', { hasText: name })
+const toast = (page: Page, text: string | RegExp) => page.getByRole('status').filter({ hasText: text }).waitFor()
 
 /** With an agent that has answered and rests. */
 async function startWithAgent() {
-  await page.locator('.sidebar .ws-row').first().click()
+  const page = await user.start(env)
   const statuses = await followStatuses(page)
   const { value } = await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1', title: 'Раз' })
   const { paneId } = value
   await screenShows(page, paneId, '❯')
   await typeLine(page, paneId, 'ответь 42')
   await until('the end of the turn', async () => /working.*idle$/.test((await statuses(paneId)).join()))
-  await button('Библиотека').click()
-  return paneId
+  await button(page, 'Библиотека').click()
+  return { page, paneId }
 }
 
 test('a server is installed with its key, and a restarted agent has both', async () => {
   user.makeRepository()
-  const paneId = await startWithAgent()
+  const { page, paneId } = await startWithAgent()
   // No window shows the pane from then on.
   await reloadAtWork(page)
-  await button('Библиотека').click()
+  await button(page, 'Библиотека').click()
   // From the cache when the application has fetched it by itself meanwhile.
   await page.getByText(/^Каталог .* от 2026-01-02 · 2 позиции/).waitFor()
-  await card('Проба').click()
-  await button('Установить').click()
+  await card(page, 'Проба').click()
+  await button(page, 'Установить').click()
   await page.getByText('Что именно запустится').click()
   await page
     .getByText(
       `claude mcp add-json demo '{"type":"http","url":"${URL}","headers":{"Authorization":"Bearer \${Authorization}"}}' -s project`,
     )
     .waitFor()
-  expect(await button('🔑 Требуется ключ').isDisabled()).toBe(true)
+  expect(await button(page, '🔑 Требуется ключ').isDisabled()).toBe(true)
   await page.getByLabel('Ключ', { exact: true }).fill(KEY)
-  await button('Установить сюда').click()
+  await button(page, 'Установить сюда').click()
 
   const restart = page.getByRole('dialog', { name: 'Перезапуск терминалов' })
   await restart.getByText('Раз', { exact: true }).waitFor()
-  await button('Перезапустить сейчас').click()
+  await button(page, 'Перезапустить сейчас').click()
   await restart.getByText('перезапущен', { exact: true }).waitFor()
   // The application also asks Claude Code what is installed.
   const runs = () => user.sessions('claude').filter(({ env }) => env.YELTO_PANE_ID === paneId)
@@ -117,23 +117,18 @@ test('a server is installed with its key, and a restarted agent has both', async
     mcpServers: { demo: { url: URL } },
   })
   expect(user.traces()).not.toContain(KEY)
-  await button('Закрыть').last().click()
+  await button(page, 'Закрыть').last().click()
   await page.keyboard.press('Escape')
-  await card('Проба').getByLabel('Уже установлено').waitFor()
-  await user.call('POST', '/panes/close', { paneId })
+  await card(page, 'Проба').getByLabel('Уже установлено').waitFor()
 })
 
 test('an agent at rest reads a new plugin at once, one with a draft is left alone', async () => {
-  const paneId = await startWithAgent()
-  const typed = () =>
-    user
-      .sessions('claude')
-      .find(({ env }) => env.YELTO_PANE_ID === paneId)!
-      .input()
-  await card('Помощник').click()
-  await button('Установить').click()
-  await button('Установить сюда').click()
-  await toast('«Помощник» установлено. Терминал «Раз» перечитал скиллы.')
+  const { page, paneId } = await startWithAgent()
+  const typed = () => user.sessions('claude')[0]!.input()
+  await card(page, 'Помощник').click()
+  await button(page, 'Установить').click()
+  await button(page, 'Установить сюда').click()
+  await toast(page, '«Помощник» установлено. Терминал «Раз» перечитал скиллы.')
   // A busy program reads it late, and may read both at once.
   const all = () =>
     typed()
@@ -143,56 +138,54 @@ test('an agent at rest reads a new plugin at once, one with a draft is left alon
 
   await page.evaluate((id) => yelto.ptyInput(id, 'набираю'), paneId)
   await screenShows(page, paneId, 'набираю')
-  await button('Готово').click()
-  await button('Удалить').click()
+  await button(page, 'Готово').click()
+  await button(page, 'Удалить').click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Удалить' }).click()
-  await toast('«Помощник» удалено. «Раз» сейчас занят — отправьте /reload-plugins туда, когда освободится.')
+  await toast(page, '«Помощник» удалено. «Раз» сейчас занят — отправьте /reload-plugins туда, когда освободится.')
   expect(all()).toMatch(/набираю$/)
-  await button('Готово').click()
-  await page.keyboard.press('Escape')
-  await button('Установить').waitFor({ state: 'detached' })
-  await user.call('POST', '/panes/close', { paneId })
 })
 
 test('an own skill is written, kept to one workspace and deleted', async () => {
+  const page = await user.start(env)
   const file = user.path('.claude/skills/review/SKILL.md')
-  await button('Библиотека').click()
+  await button(page, 'Библиотека').click()
   await page.getByRole('radio', { name: 'Мои скиллы' }).click()
-  await button('Создать скилл').click()
+  await button(page, 'Создать скилл').click()
   const wizard = page.getByRole('dialog')
   await wizard.getByLabel('Имя скилла').fill('Review')
   await wizard.getByLabel('Когда применять').fill('Просят проверить код')
   await wizard.getByLabel('Инструкции').fill('Смотри на тесты.')
   await wizard.getByLabel('Также для Codex').check()
-  await button('Создать скилл').last().click()
-  await toast('Скилл «review» создан.')
+  await button(page, 'Создать скилл').last().click()
+  await toast(page, 'Скилл «review» создан.')
   expect(readFileSync(file, 'utf8')).toContain('Смотри на тесты.')
 
   const skill = page.getByRole('article', { name: 'review' })
   await skill.getByRole('switch', { name: 'Codex: review', checked: true }).click()
-  await toast('Codex: скилл «review» выключен. Для текущей сессии Codex нужен перезапуск.')
-  await button('Везде').click()
+  await toast(page, 'Codex: скилл «review» выключен. Для текущей сессии Codex нужен перезапуск.')
+  await button(page, 'Везде').click()
   await page.getByLabel('Только в выбранных').check()
   await page.getByRole('checkbox', { name: 'w1' }).check()
-  await button('Сохранить').click()
-  await toast('Скилл «review» теперь только там, где отмечено: 1 воркспейс.')
+  await button(page, 'Сохранить').click()
+  await toast(page, 'Скилл «review» теперь только там, где отмечено: 1 воркспейс.')
 
   await skill.getByRole('button', { name: 'Удалить' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Удалить' }).click()
-  await toast('Скилл «review» удалён.')
+  await toast(page, 'Скилл «review» удалён.')
   await page.getByText('Своих скиллов пока нет').waitFor()
   expect([file, user.path('.agents/skills/review')].filter(existsSync)).toEqual([])
 })
 
 test('a pasted configuration is added to both programs, its key unseen', async () => {
-  await button('Библиотека').click()
-  await button('Вставить ссылку или конфиг').click()
+  const page = await user.start(env)
+  await button(page, 'Библиотека').click()
+  await button(page, 'Вставить ссылку или конфиг').click()
   const pasted = { mcpServers: { notes: { command: 'notes-server', args: ['--all'], env: { API_KEY: KEY } } } }
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('textbox').fill(JSON.stringify(pasted))
   await dialog.getByText('notes-server --all').waitFor()
   expect(await dialog.innerText()).not.toContain(KEY)
-  await button('Добавить').click()
+  await button(page, 'Добавить').click()
   await dialog.getByText('Добавлен в Claude Code').waitFor()
   await dialog.getByText('Добавлен в Codex').waitFor()
   expect(readFileSync(user.path('.codex/config.toml'), 'utf8')).toContain('[mcp_servers.notes]')

@@ -1,21 +1,13 @@
 import { mkdirSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { AgentRunEvent } from '#shared/assistant'
 import type { AgentRun } from '../agents/home.ts'
 import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { screenShows } from './support/terminal.ts'
 
-const user = createAgentUser({ shared: true })
-/** His agents plan first. */
-const planner = createAgentUser()
-let page: Page
-
-beforeAll(async () => {
-  // Agents that are asked for a plan never come to an end.
-  page = await user.start({ AGENT_QUESTION: 'думай 1000' })
-})
+const user = createAgentUser()
 
 async function follow(page: Page) {
   const seen = await page.evaluateHandle(() => {
@@ -32,6 +24,7 @@ const submit = (page: Page, text: string) => page.evaluate((command) => yelto.ye
 const typed = (run: AgentRun | undefined) => (run?.input() ?? []).map(({ data }) => data).join('')
 
 test('a command brings a program up in the background and gives it the task once', async () => {
+  const page = await user.start()
   const { told, ended } = await follow(page)
   await submit(page, 'открой новый терминал клод и проверь тесты')
   expect(await ended()).toBe('done: Новый claude-терминал в «w1»: проверь тесты')
@@ -50,10 +43,10 @@ test('a command brings a program up in the background and gives it the task once
 })
 
 test('the workspace of an unknown folder asks for trust first, and both agents get the same task after the answer', async () => {
-  const folder = planner.path('клон')
+  const folder = user.path('клон')
   mkdirSync(folder)
   const task = 'Сделай бота:\n```js\nlet a = 1\n```\nи проверь его'
-  planner.write('plan.json', {
+  user.write('plan.json', {
     summary: 'Сравню двоих',
     actions: [
       { kind: 'createWorkspace', name: 'Клон', root: folder, panes: [{ agent: 'claude' }, { agent: 'codex' }] },
@@ -61,21 +54,21 @@ test('the workspace of an unknown folder asks for trust first, and both agents g
       { kind: 'sendPrompt', pane: '$2', text: task },
     ],
   })
-  planner.write('.claude.json', { projects: { [folder]: { hasTrustDialogAccepted: false } } })
-  const settings = planner.read('.config/YeltoCode/settings.json')
-  planner.write('.config/YeltoCode/settings.json', { ...settings, yeltMode: 'plan' })
-  const page = await planner.start({ AGENT_QUESTION: `файл ${planner.path('plan.json')}` })
+  user.write('.claude.json', { projects: { [folder]: { hasTrustDialogAccepted: false } } })
+  const settings = user.read('.config/YeltoCode/settings.json')
+  user.write('.config/YeltoCode/settings.json', { ...settings, yeltMode: 'plan' })
+  const page = await user.start({ AGENT_QUESTION: `файл ${user.path('plan.json')}` })
   const { told, ended } = await follow(page)
   expect(await submit(page, `сравни claude и codex на одной задаче в ${folder}`)).toHaveProperty('plan')
 
   const question = 'step: терминал спрашивает вас — ответьте ему, и я отправлю задачу'
   await until('the question', async () => (await told()).includes(question))
-  const [asked, claude] = await until('the program', () => {
-    const runs = planner.agents.runs('claude').filter(({ args }) => !args.includes('--version'))
+  const [planner, claude] = await until('the program', () => {
+    const runs = user.agents.runs('claude').filter(({ args }) => !args.includes('--version'))
     return runs.length === 2 && runs
   })
-  expect(asked?.args.join(' ')).toMatch(/^-p --output-format stream-json --verbose --max-turns 1 /)
-  expect(typed(asked)).toMatch(/^СНИМОК СОСТОЯНИЯ:\n[\s\S]*\nВерни только JSON-план\.$/)
+  expect(planner?.args.join(' ')).toMatch(/^-p --output-format stream-json --verbose --max-turns 1 /)
+  expect(typed(planner)).toMatch(/^СНИМОК СОСТОЯНИЯ:\n[\s\S]*\nВерни только JSON-план\.$/)
   expect([claude?.cwd, typed(claude)]).toEqual([folder, ''])
 
   const paneId = claude?.env.YELTO_PANE_ID ?? ''
@@ -84,16 +77,15 @@ test('the workspace of an unknown folder asks for trust first, and both agents g
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   expect(await ended()).toBe('done: Сравню двоих')
-  const [codex] = planner.agents.runs('codex').filter(({ cwd }) => cwd === folder)
+  const [codex] = user.agents.runs('codex').filter(({ cwd }) => cwd === folder)
   await until('both tasks', () => [claude, codex].every((run) => typed(run).endsWith(`\x1b[200~${task}\x1b[201~\r`)))
-  const opened = () => planner.read('.config/YeltoCode/state.json').workspaces.map(({ root }: { root: string }) => root)
+  const opened = () => user.read('.config/YeltoCode/state.json').workspaces.map(({ root }: { root: string }) => root)
   await until('the saved workspace', () => opened().includes(folder))
 })
 
 test('a stop ends the agent program that works on a command, and so does quitting', async () => {
+  const page = await user.start({ AGENT_QUESTION: 'думай 1000' })
   const { told } = await follow(page)
-  const recent = async () => (await page.evaluate(() => yelto.yeltStatus()))?.recent
-  const before = await recent()
   const startRun = async (count: number) => {
     expect(await submit(page, 'сравни два подхода')).toMatchObject({ plan: { mode: 'agent' } })
     return until('the program', () => {
@@ -106,7 +98,7 @@ test('a stop ends the agent program that works on a command, and so does quittin
   await until('the end of the program', () => !isRunning(first))
   await until('the end of the run', async () => !(await page.evaluate(() => yelto.yeltStatus()))?.agentRunning)
   expect(await told()).toEqual(['start: Взялся за задачу…'])
-  expect(await recent()).toEqual(before)
+  expect(await page.evaluate(() => yelto.yeltStatus())).toMatchObject({ recent: [] })
 
   const second = await startRun(2)
   expect(await user.quit()).toBe(0)

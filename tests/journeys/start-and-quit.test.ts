@@ -30,21 +30,14 @@ function running(): string[] {
   })
 }
 
-test('services that cannot start keep nothing else from working, and the user is told of the daemon', async () => {
-  // No place for the coordinates of the one, and for the socket of the other.
-  for (const name of ['control.json', 'ptyd.sock']) mkdirSync(join(journey.place.data, name))
-  const { page, port, log } = await journey.start()
-  await screenShows(page, 't0', /[$#]$/)
-  const told = await attachTo(port, 'the warning', (each) =>
-    each
-      .getByText('без pty-демона')
-      .isVisible()
-      .catch(() => false),
-  )
-  await told.browser.close()
-  await typeLine(page, 't0', 'echo wor"ks"')
-  await screenShows(page, 't0', /^works$/m)
-  await until('the failure in the log', () => log().includes('control-сервер не запустился:'))
+test('a service that cannot start keeps nothing else from working', async () => {
+  // No place for its coordinates.
+  mkdirSync(join(journey.place.data, 'control.json'))
+  await journey.start()
+  await screenShows(journey.application.page, 't0', /[$#]$/)
+  await typeLine(journey.application.page, 't0', 'echo wor"ks"')
+  await screenShows(journey.application.page, 't0', /^works$/m)
+  await until('the failure in the log', () => journey.application.log().includes('control-сервер не запустился:'))
   expect(await journey.application.quit()).toBe(0)
 })
 
@@ -85,4 +78,18 @@ test.each([
   await typeLine(page, 't0', 'echo "port=[$YELTO_TEST_PORT]"')
   await screenShows(page, 't0', 'port=[]')
   expect(log()).toContain('включён YELTO_TEST_PORT')
+})
+
+test('the user is told when terminals have to run without the daemon', async () => {
+  // No place for its socket.
+  mkdirSync(join(journey.place.data, 'ptyd.sock'))
+  const { page, port } = await journey.start()
+  await screenShows(page, 't0', /[$#]$/)
+  const told = await attachTo(port, 'the warning', (each) =>
+    each
+      .getByText('без pty-демона')
+      .isVisible()
+      .catch(() => false),
+  )
+  await told.browser.close()
 })

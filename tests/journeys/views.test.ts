@@ -1,25 +1,19 @@
-import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts'
 
-const settled = createJourney({ shared: true })
-const fresh = createJourney()
-let page: Page
+const journey = createJourney()
 
-beforeAll(async () => {
-  const { place, agents } = settled
-  place.write('app/settings.json', { ...SETTLED, scaleOnShrink: false })
-  place.write(
-    'app/state.json',
-    savedState(workspace('full', place.home, ['a', 'b', 'c'].map(shellPane)), workspace('empty', place.home, [])),
-  )
-  ;({ page } = await settled.start({ env: { PATH: agents.env.PATH } }))
-})
+async function startWith(panes: object[], env?: Record<string, string>) {
+  journey.place.write('app/settings.json', { ...SETTLED, scaleOnShrink: false })
+  journey.place.write('app/state.json', savedState(workspace('w', journey.place.home, panes)))
+  await journey.start({ env })
+  return journey.application.page
+}
 
 test('a press beside the workspace menu only closes it', async () => {
-  await page.locator('.sidebar .ws-row', { hasText: 'full' }).click()
+  const page = await startWith(['a', 'b', 'c'].map(shellPane))
   const opener = page.getByRole('button', { name: 'Действия воркспейса' })
   const close = page.locator('[data-pane-id="a"] .pane-head').getByRole('button', { name: /Закрыть/ })
   const menu = page.getByRole('menu')
@@ -37,7 +31,7 @@ test('a press beside the workspace menu only closes it', async () => {
 })
 
 test('an ask box opened again while it folds is whole and has the keyboard', async () => {
-  await page.locator('.sidebar .ws-row', { hasText: 'empty' }).click()
+  const page = await startWith([], { PATH: journey.agents.env.PATH! })
   await page.getByRole('button', { name: 'Codex: запустить с запросом' }).press('Enter')
   const box = page.getByRole('dialog', { name: 'Запрос для Codex' })
   await box.waitFor()
@@ -67,9 +61,10 @@ test('an ask box opened again while it folds is whole and has the keyboard', asy
 
 test('in the smallest window each step of the onboarding shows its main button, and commands can be copied', async () => {
   // The window would otherwise show a scaled copy of its larger self.
-  fresh.place.write('app/settings.json', { scaleOnShrink: false })
+  journey.place.write('app/settings.json', { scaleOnShrink: false })
   // No agent program is found: the last step is at its longest.
-  const { page } = await fresh.start({ env: { PATH: '/usr/bin:/bin' } })
+  await journey.start({ env: { PATH: '/usr/bin:/bin' } })
+  const { page } = journey.application
   await page.setViewportSize({ width: 900, height: 600 })
   const command = page.locator('code', { hasText: '@openai/codex' })
 

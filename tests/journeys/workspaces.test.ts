@@ -1,17 +1,16 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { LayoutNode, SavedState } from '#shared/window/state'
 import { until, windowGone } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { drawn } from './support/screen.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
-const journey = createJourney({ shared: true })
-let page: Page
+const journey = createJourney()
 
-beforeAll(async () => {
+beforeEach(() => {
   // Pixels are compared: the page has to have its own size.
   journey.place.write('app/settings.json', { ...SETTLED, scaleOnShrink: false })
   journey.place.write(
@@ -21,12 +20,12 @@ beforeAll(async () => {
       workspace('w2', journey.place.home, []),
     ),
   )
-  await start()
 })
 
-async function start() {
-  ;({ page } = await journey.start())
-  for (const id of ['a', 'b', 'c']) await screenShows(page, id, /[$#]$/)
+async function start(): Promise<Page> {
+  await journey.start()
+  for (const id of ['a', 'b', 'c']) await screenShows(journey.application.page, id, /[$#]$/)
+  return journey.application.page
 }
 
 const savedWorkspace = () => {
@@ -92,53 +91,8 @@ async function places(page: Page): Promise<Record<string, number[]>> {
   })
 }
 
-test('two windows share a workspace, and the archive gives it back', async () => {
-  await page.getByRole('button', { name: 'Показать панели' }).click()
-  await chooseInMenu(page, 'Отдельное окно')
-  const own = await journey.application.pageWith('popout=w1')
-  await own.locator('[data-pane-id="a"] .xterm').waitFor()
-  const typesIn = (window: Page, id: string) => window.locator(`[data-pane-id="${id}"] :focus`).waitFor()
-  await page.locator('.pane-row-open').nth(1).click()
-  await typesIn(own, 'b')
-  await typeLine(own, 'a', 'echo in-own-window')
-  await own.locator('[data-pane-id="a"] .xterm-helper-textarea').focus()
-  await own.keyboard.type('echo unfinished')
-  await screenShows(page, 'a', /echo unfinished$/)
-
-  // The own window hears of everything that the main window saves.
-  await own.evaluate(() => {
-    const heard = Object.assign(globalThis, { saves: 0 })
-    yelto.onStateChanged(() => heard.saves++)
-  })
-  const saves = () => own.evaluate(() => (globalThis as { saves?: number }).saves)
-  await frame(own, 'a').locator('.pane-title').dblclick()
-  await own.keyboard.type('Сборка')
-  await own.keyboard.press('Enter')
-  await page.locator('.pane-row').getByText('Сборка').waitFor()
-  await page.waitForTimeout(300)
-  expect(await saves()).toBe(0)
-  await page.locator('.ws-row').last().click()
-  await until('a save by the main window', saves)
-  // The key that ended the name is not the terminal's.
-  expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
-
-  // The user goes on where he was, whatever the main window showed.
-  await chooseInMenu(own, 'Встроить обратно').catch(windowGone)
-  await typesIn(page, 'a')
-  expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
-
-  await page.locator('.ws-row').first().hover()
-  await page
-    .getByRole('button', { name: /^В архив/ })
-    .first()
-    .click()
-  await until('the end of the programs', async () => !(await page.evaluate(() => yelto.ptyHas('a'))))
-  await page.getByRole('button', { name: 'Архив' }).last().click()
-  await page.locator('[data-archived] .ws-row').click()
-  await screenShows(page, 'a', /in-own-window[\s\S]+перезапуск ───[\s\S]+[$#]$/)
-})
-
 test('panes are arranged by hand, a restart brings all of it back, and terminals go through every layout', async () => {
+  let page = await start()
   await frame(page, 'b')
     .locator('.pane-head')
     .click({ position: { x: 150, y: 10 } })
@@ -183,7 +137,7 @@ test('panes are arranged by hand, a restart brings all of it back, and terminals
   await until('the saved window', () => savedWorkspace().canvasArranged)
 
   await journey.application.quit()
-  await start()
+  page = await start()
   expect(await places(page)).toEqual(canvas)
   await chooseInMenu(page, 'Сплиты')
   expect(await places(page)).toEqual(split)
@@ -232,4 +186,51 @@ test('panes are arranged by hand, a restart brings all of it back, and terminals
   await keeps(below)
   await typeLine(page, 'a', 'echo now-$$')
   await screenShows(page, 'a', pid!.replace('pid', 'now'))
+})
+
+test('two windows share a workspace, and the archive gives it back', async () => {
+  const page = await start()
+  await page.getByRole('button', { name: 'Показать панели' }).click()
+  await chooseInMenu(page, 'Отдельное окно')
+  const own = await journey.application.pageWith('popout=w1')
+  await own.locator('[data-pane-id="a"] .xterm').waitFor()
+  const typesIn = (window: Page, id: string) => window.locator(`[data-pane-id="${id}"] :focus`).waitFor()
+  await page.locator('.pane-row-open').nth(1).click()
+  await typesIn(own, 'b')
+  await typeLine(own, 'a', 'echo in-own-window')
+  await own.locator('[data-pane-id="a"] .xterm-helper-textarea').focus()
+  await own.keyboard.type('echo unfinished')
+  await screenShows(page, 'a', /echo unfinished$/)
+
+  // The own window hears of everything that the main window saves.
+  await own.evaluate(() => {
+    const heard = Object.assign(globalThis, { saves: 0 })
+    yelto.onStateChanged(() => heard.saves++)
+  })
+  const saves = () => own.evaluate(() => (globalThis as { saves?: number }).saves)
+  await frame(own, 'a').locator('.pane-title').dblclick()
+  await own.keyboard.type('Сборка')
+  await own.keyboard.press('Enter')
+  await page.locator('.pane-row').getByText('Сборка').waitFor()
+  await page.waitForTimeout(300)
+  expect(await saves()).toBe(0)
+  await page.locator('.ws-row').last().click()
+  await until('a save by the main window', saves)
+  // The key that ended the name is not the terminal's.
+  expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
+
+  // The user goes on where he was, whatever the main window showed.
+  await chooseInMenu(own, 'Встроить обратно').catch(windowGone)
+  await typesIn(page, 'a')
+  expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
+
+  await page.locator('.ws-row').first().hover()
+  await page
+    .getByRole('button', { name: /^В архив/ })
+    .first()
+    .click()
+  await until('the end of the programs', async () => !(await page.evaluate(() => yelto.ptyHas('a'))))
+  await page.getByRole('button', { name: 'Архив' }).last().click()
+  await page.locator('[data-archived] .ws-row').click()
+  await screenShows(page, 'a', /in-own-window[\s\S]+перезапуск ───[\s\S]+[$#]$/)
 })
