@@ -112,9 +112,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     holdFirst = undefined
     return hold(mark)
   }
-  const endClipboardWait = () => {
+  const endClipboardWait = async (isOver: () => boolean) => {
     const known = windows.map((window) => window.native()).find(Boolean)
-    if (x && known) refusePendingRead(x, known.id).catch((error) => console.error('[clipboard]', error.message))
+    if (!x || !known) return
+    await refusePendingRead(x, known.id, isOver).catch((error) => console.error('[clipboard]', error.message))
   }
 
   const start = (first?: FirstLook) =>

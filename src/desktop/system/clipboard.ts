@@ -6,12 +6,23 @@ import { readHtml, readImage, readText, writeImage, writeText } from './clipboar
 /** The program that holds the clipboard may never give it out. */
 const READ_MS = 2_500
 
-/** `endWait` makes the browser give up the request on which it waits. */
-export function createClipboard(helper: () => Promise<Helper>, endWait: () => void): Clipboard {
+/** `endWait` makes the browser give up the request on which it waits, and stops once that `isOver`. */
+export function createClipboard(
+  helper: () => Promise<Helper>,
+  endWait: (isOver: () => boolean) => Promise<void>,
+): Clipboard {
+  /** A read that began before its end would be given up too. */
+  let waitEnds: Promise<void> | undefined
+
   const read = async <T>(action: () => Promise<T>): Promise<T> => {
     try {
-      return await withDeadline((await helper()).run(action), READ_MS, () => {
-        endWait()
+      await waitEnds
+      let isOver = false
+      const answer = (await helper()).run(action).finally(() => {
+        isOver = true
+      })
+      return await withDeadline(answer, READ_MS, () => {
+        waitEnds = endWait(() => isOver)
         throw new Error('no answer in time')
       })
     } catch (cause) {

@@ -27,9 +27,10 @@ const ROUND_MS = 20
 /**
  * The browser waits for the owner of a selection without a time limit, and all later reads wait behind that one: an
  * owner that hangs, or ends before it answers, stops pasting for good. This sends the refusal that the owner owes.
- * The browser ignores an answer to what it has not asked for. `ownWindow` is any window that it has ever opened.
+ * The browser ignores an answer to what it has not asked for, but a refusal that comes after `isOver` would meet the
+ * next read. `ownWindow` is any window that the browser has ever opened.
  */
-export async function refusePendingRead(x: XDisplay, ownWindow: number): Promise<void> {
+export async function refusePendingRead(x: XDisplay, ownWindow: number, isOver: () => boolean): Promise<void> {
   const [tree, selections, targets] = await Promise.all([
     x.ask(XRequest.queryTree, [x.root]),
     Promise.all(SELECTIONS.map(x.atom)),
@@ -41,7 +42,7 @@ export async function refusePendingRead(x: XDisplay, ownWindow: number): Promise
     // A window that has closed meanwhile has no title.
     const title = await x.property(window, 'WM_NAME').catch(() => undefined)
     if (title?.toString() !== REQUESTOR) continue
-    for (let round = 0; round < ROUNDS; round++) {
+    for (let round = 0; round < ROUNDS && !isOver(); round++) {
       for (const selection of selections) {
         for (const target of targets) x.sendEvent(window, 0, [XEvent.selection, 0, window, selection, target, 0])
       }

@@ -361,11 +361,14 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     })
     return { targetId: targetInfo.targetId, session: devtools.session(sessionId) }
   }
-  const clipboard = createClipboard(() => {
-    helper ??= openHelper({ devtools, openHelper: openHiddenPage }, forgetHelper)
-    helper.catch(forgetHelper)
-    return helper
-  }, ignore)
+  const clipboard = createClipboard(
+    () => {
+      helper ??= openHelper({ devtools, openHelper: openHiddenPage }, forgetHelper)
+      helper.catch(forgetHelper)
+      return helper
+    },
+    async () => {},
+  )
 
   async function changeSites(sites: readonly SiteSettings[]) {
     const { sessionId, targetInfo } = await openPage(true)

@@ -61,8 +61,8 @@ export interface PageDeps {
   messages: PageMessages
   onState(state: PageState): void
   onDeveloperTools(): void
-  /** The page has not answered for some seconds; called again while that lasts. */
-  onStalled(): void
+  /** The page has not answered for some seconds; called again while that lasts, until it `isOver`. */
+  onStalled(isOver: () => boolean): void
   /** `signal`: the question was settled otherwise, or the page went. */
   onQuestion(question: PageQuestion, signal: AbortSignal): Promise<{ accept: boolean; promptText?: string }>
 }

@@ -9,7 +9,11 @@ const MISSED_PULSES = 3
 const QUIET_MS = 20_000
 
 /** Asks the page for a sign of life now and then: the browser does not report a page that hangs. */
-export function watchPulse(session: Session, emit: Events<PageEvents>['emit'], onMissed: () => void): () => void {
+export function watchPulse(
+  session: Session,
+  emit: Events<PageEvents>['emit'],
+  onMissed: (isAnswered: () => boolean) => void,
+): () => void {
   let waiting = false
   let questionOpen = false
   let missed = 0
@@ -47,7 +51,7 @@ export function watchPulse(session: Session, emit: Events<PageEvents>['emit'], o
       const now = performance.now()
       if (now - heardAt < QUIET_MS || now - askedAt >= QUIET_MS) ask()
     } else if (!questionOpen) {
-      onMissed()
+      onMissed(() => !waiting)
       // Again and again: who has chosen to wait may have enough of it, and can't close a window whose page hangs.
       if (++missed % MISSED_PULSES === 0) emit('unresponsive')
     }
