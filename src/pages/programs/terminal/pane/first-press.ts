@@ -3,8 +3,8 @@ import { isMouseReport, reportsDrag } from './terminal-data.ts'
 
 /**
  * Keeps from an agent a click that only brings its terminal the keyboard: one on a message of OpenCode opens a menu whose
- * first entry takes back the agent's changes, and there goes what is typed next. A press that goes on as a drag selects
- * text, which agents do themselves, so they hear of it then.
+ * first entry takes back the agent's changes, and there goes what is typed next; one on an answer to its question gives it.
+ * A press that goes on as a drag selects text, which agents do themselves, so they hear of it then.
  */
 export function withoutFirstClick(
   { host, signal, inputBox }: PaneCore,
@@ -12,11 +12,21 @@ export function withoutFirstClick(
 ): (data: string) => void {
   let bringsKeyboard = false
   let press: string | undefined
+  let activeSince = Number.NEGATIVE_INFINITY
+  addEventListener(
+    'focus',
+    ({ timeStamp }) => {
+      activeSince = timeStamp
+    },
+    { signal },
+  )
   // By the time of "mousedown" the pane may have the keyboard.
   host.addEventListener(
     'pointerdown',
-    () => {
-      bringsKeyboard = !host.contains(document.activeElement) && inputBox.runsAgent()
+    ({ timeStamp }) => {
+      // A press that activates the window is older than its focus, though the page mostly hears of the focus first.
+      const isWindowActive = document.hasFocus() && timeStamp > activeSince
+      bringsKeyboard = !(isWindowActive && host.contains(document.activeElement)) && inputBox.runsAgent()
       press = undefined
     },
     { capture: true, signal },

@@ -419,15 +419,20 @@ test('a click that only brings an agent the keyboard is not for it; the next one
   onTestFinished(() => focused.mockRestore())
   const click = ['\x1b[<0;10;5M', '\x1b[<0;10;5m']
   const drag = ['\x1b[<0;10;5M', '\x1b[<32;12;5M', '\x1b[<32;14;5M', '\x1b[<0;14;5m']
-  const pressFrom = async (element: Element, reports: string[]) => {
+  const pressFrom = async (element: Element, reports: string[], activatesWindow = false) => {
     focused.mockReturnValue(element)
-    host.dispatchEvent(new Event('pointerdown'))
+    const press = new Event('pointerdown')
+    await pass(1)
+    // The window manager lets the press through once the window has the keyboard.
+    if (activatesWindow) dispatchEvent(new Event('focus'))
+    host.dispatchEvent(press)
     focused.mockReturnValue(host)
     for (const report of reports) type(report)
     dispatchEvent(new MouseEvent('mouseup'))
     await pass()
   }
   await pressFrom(document.body, click)
+  await pressFrom(host, click, true)
   expect(ptyInput).not.toHaveBeenCalled()
   await pressFrom(host, click)
   await pressFrom(document.body, drag)
