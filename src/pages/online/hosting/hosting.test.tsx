@@ -229,6 +229,16 @@ test('who rents a server is told before and after the order that only the balanc
   expect(told()).toBe(2)
 })
 
+test('who orders a server in Russia is told which models do not answer there', async () => {
+  const russian = { ...plan, id: 'r', name: 'R', locations: ['ru-msk'] }
+  await open([], { hostingPlans: async () => [russian, plan] })
+  await press('Заказать сервер')
+  const told = () => seen(/^Модели OpenAI, Anthropic и Google не отвечают на запросы из России/)
+  expect(told()).toBe(true)
+  await press(/^S/)
+  expect(told()).toBe(false)
+})
+
 test('who rents a server that the cloud has suspended can pay for it', async () => {
   const payment = { kind: 'payment', paymentId: 'x', amount: 70_000, confirmationUrl: '', sandbox: false }
   const hostingTopUp = vi.fn(async () => payment)

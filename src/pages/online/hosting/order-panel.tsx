@@ -4,6 +4,7 @@ import {
   type BillingMode,
   type HostingPlan,
   hostingLocationName,
+  hostingLocationNote,
   priceAt,
   RENEWED_FROM_BALANCE,
 } from '#shared/online/hosting'
@@ -97,6 +98,7 @@ export function OrderPanel({ salesOpen, sandbox, payment, setPayment, onDone }: 
     )
   }
   const { hourlyPrice, monthlyPrice } = plan ? priceAt(plan, location) : {}
+  const locationNote = hostingLocationNote(location)
   const price = billing === 'hourly' ? `${rub(hourlyPrice)} в час` : `${rub(monthlyPrice)} в месяц`
   return (
     <section className="ui-card hosting-card" aria-label="Заказ сервера">
@@ -134,6 +136,7 @@ export function OrderPanel({ salesOpen, sandbox, payment, setPayment, onDone }: 
               <TextInput label="Имя сервера" value={hostname} onChange={(text) => setHostname(text.toLowerCase())} />
             </Field>
           </div>
+          {locationNote && <p className="ui-hint">{locationNote}</p>}
           {!sandbox && <p className="ui-hint">{RENEWED_FROM_BALANCE}</p>}
           <footer>
             <p className="ui-hint">

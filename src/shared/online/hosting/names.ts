@@ -59,6 +59,12 @@ const LOCATIONS: Readonly<Record<string, string>> = {
 export const hostingLocationName = (code: string): string =>
   Object.hasOwn(LOCATIONS, code) ? LOCATIONS[code]! : code.toUpperCase()
 
+/** What one should know before ordering a server there; empty for most places. */
+export const hostingLocationNote = (code: string): string =>
+  code.startsWith('ru-')
+    ? 'Модели OpenAI, Anthropic и Google не отвечают на запросы из России: приложению, которое обращается к ним напрямую, нужен сервер в другой стране.'
+    : ''
+
 /** Only the payment provider's own pages are opened; `hosts` are its domains. */
 export function isPaymentPage(address: string, hosts: readonly string[]): boolean {
   const url = URL.canParse(address) ? new URL(address) : undefined

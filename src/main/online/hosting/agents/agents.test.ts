@@ -377,7 +377,7 @@ test('a server that is bought but not ready yet is no failed order', async () =>
     cpu: 1,
     memoryMb: 1024,
     diskGb: 20,
-    locations: ['de'],
+    locations: ['de', 'ru-msk'],
     monthlyPrice: 1,
     hourlyPrice: 1,
   }
@@ -398,6 +398,8 @@ test('a server that is bought but not ready yet is no failed order', async () =>
   Object.assign(cloud, { mode: 'sandbox' })
   await use('hosting_order', { plan: 'p1', location: 'de', hostname: 'shop' })
   expect(confirm.mock.lastCall![0].detail).toBe(`Это песочница: деньги ненастоящие. ${paying}`)
+  await use('hosting_order', { plan: 'p1', location: 'ru-msk', hostname: 'shop' })
+  expect(confirm.mock.lastCall![0].detail).toContain(`${paying} Модели OpenAI, Anthropic и Google не отвечают`)
 })
 
 test('an order whose answer was lost is repeated under its own name', async () => {

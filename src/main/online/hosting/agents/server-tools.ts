@@ -6,6 +6,7 @@ import {
   type HostingPlan,
   type HostingServer,
   hostingLocationName,
+  hostingLocationNote,
   keyCommand,
   priceAt,
   RENEWED_FROM_BALANCE,
@@ -205,10 +206,11 @@ const order: HostingTool = async ({ args, caller, signal, service, tasks, agent,
   const askedAt = Date.now()
   const paying = 'Деньги спишутся с баланса YeltoCode; если его не хватит, откроется страница оплаты.'
   const isPlay = cloud.mode === 'sandbox'
+  const terms = isPlay ? `Это песочница: деньги ненастоящие. ${paying}` : `${paying} ${RENEWED_FROM_BALANCE}`
   await ask({
     title: 'Заказ сервера',
     message: `${agent} хочет заказать сервер «${hostname}»: ${plan.name}, ${size}, ${hostingLocationName(location)} - ${price}.`,
-    detail: isPlay ? `Это песочница: деньги ненастоящие. ${paying}` : `${paying} ${RENEWED_FROM_BALANCE}`,
+    detail: [terms, hostingLocationNote(location)].filter(Boolean).join(' '),
     action: 'Заказать',
   })
 
