@@ -27,3 +27,9 @@ export const CURSOR_BLINK_MS = 5000
 /** Holding a press on typed input for so long picks the text up, unless the pointer strays. */
 export const INPUT_DRAG_PRESS_MS = 350
 export const INPUT_DRAG_SLOP_PX = 6
+
+/**
+ * A press so soon after the window got the keyboard is the one that activated it: X11 gives it the time of the click, Windows
+ * that of its delivery, when the page may have the focus already. Nobody clicks so fast after Alt+Tab.
+ */
+export const WINDOW_ACTIVATION_MS = 100

@@ -1,3 +1,4 @@
+import { WINDOW_ACTIVATION_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 import { isMouseReport, reportsDrag } from './terminal-data.ts'
 
@@ -24,8 +25,8 @@ export function withoutFirstClick(
   host.addEventListener(
     'pointerdown',
     ({ timeStamp }) => {
-      // A press that activates the window is older than its focus, though the page mostly hears of the focus first.
-      const isWindowActive = document.hasFocus() && timeStamp > activeSince
+      // The page mostly hears of the focus before the press that has brought it.
+      const isWindowActive = document.hasFocus() && timeStamp - activeSince > WINDOW_ACTIVATION_MS
       bringsKeyboard = !(isWindowActive && host.contains(document.activeElement)) && inputBox.runsAgent()
       press = undefined
     },

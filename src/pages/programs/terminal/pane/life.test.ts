@@ -419,22 +419,23 @@ test('a click that only brings an agent the keyboard is not for it; the next one
   onTestFinished(() => focused.mockRestore())
   const click = ['\x1b[<0;10;5M', '\x1b[<0;10;5m']
   const drag = ['\x1b[<0;10;5M', '\x1b[<32;12;5M', '\x1b[<32;14;5M', '\x1b[<0;14;5m']
-  const pressFrom = async (element: Element, reports: string[], activatesWindow = false) => {
+  const pressFrom = async (element: Element, reports: string[], sinceWindowFocus?: number) => {
     focused.mockReturnValue(element)
-    const press = new Event('pointerdown')
-    await pass(1)
-    // The window manager lets the press through once the window has the keyboard.
-    if (activatesWindow) dispatchEvent(new Event('focus'))
-    host.dispatchEvent(press)
+    const at = (type: string, timeStamp: number) =>
+      Object.defineProperty(new Event(type), 'timeStamp', { value: timeStamp })
+    // The page hears of the focus first, whatever the times say.
+    if (sinceWindowFocus !== undefined) dispatchEvent(at('focus', 5000))
+    host.dispatchEvent(at('pointerdown', 5000 + (sinceWindowFocus ?? 1000)))
     focused.mockReturnValue(host)
     for (const report of reports) type(report)
     dispatchEvent(new MouseEvent('mouseup'))
     await pass()
   }
   await pressFrom(document.body, click)
-  await pressFrom(host, click, true)
+  // The system gives a press that activates the window the time of the click, or that of its delivery.
+  for (const sinceWindowFocus of [-3, 3]) await pressFrom(host, click, sinceWindowFocus)
   expect(ptyInput).not.toHaveBeenCalled()
-  await pressFrom(host, click)
+  await pressFrom(host, click, 300)
   await pressFrom(document.body, drag)
   expect(ptyInput.mock.calls.map(([, data]) => data)).toEqual([...click, ...drag])
 })
