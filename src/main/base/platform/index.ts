@@ -34,7 +34,7 @@ export { activeProfileEntry, deletedProfiles, readRegistry, sweepRemovedProfiles
 export * from './profile-requests.ts'
 export { checkDeps } from './program-check.ts'
 export { extractVersion, locate, outputOf, programVersion } from './programs.ts'
-export { pathInProject } from './project-path.ts'
+export { pathInProject, VERSION_FILES } from './project-path.ts'
 export { promptPictures, tidyPromptPictures, writePromptPicture } from './prompt-pictures.ts'
 export { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 export { createSettingsFile, type SettingsFile } from './settings-file.ts'

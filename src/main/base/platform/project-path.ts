@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { platform } from '#shared/platform'
 
 /** By these a project names its version of Node.js, Python or Ruby. */
-const VERSION_FILES = [
+export const VERSION_FILES = [
   '.nvmrc',
   '.node-version',
   '.python-version',

@@ -11,4 +11,5 @@ export {
   trustWhenEmpty,
   type Untrusted,
   untrustedSettings,
+  versionsAndNotes,
 } from './trust.ts'

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { yeltoPath } from '#main/base/platform'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
-import { isTrusted, trustFolder, trustWhenEmpty, untrustedSettings } from './trust.ts'
+import { isTrusted, trustFolder, trustWhenEmpty, untrustedSettings, versionsAndNotes } from './trust.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -146,11 +146,19 @@ test('there is only something to ask where the program would take it from the pr
 
 test('the user’s own settings are nothing to ask about, but OpenCode takes what lies above a project', async () => {
   mkdirSync(join(root, 'home/notes'), { recursive: true })
-  const own = ['.claude/settings.json', '.opencode/bin/opencode', '.codex/config.toml', '.mcp.json', 'CLAUDE.md']
+  const own = [
+    '.claude/settings.json',
+    '.opencode/bin/opencode',
+    '.codex/config.toml',
+    '.mcp.json',
+    'CLAUDE.md',
+    '.nvmrc',
+  ]
   for (const name of own) write(`home/${name}`)
   for (const program of ['claude', 'codex', 'opencode'] as const) {
     for (const folder of ['home', 'home/notes']) {
-      expect(await untrustedSettings(join(root, folder), program)).toBeUndefined()
+      const more = await versionsAndNotes(join(root, folder))
+      expect(await untrustedSettings(join(root, folder), program, more)).toBeUndefined()
     }
   }
   write('unpacked/.opencode/plugin/a.js')

@@ -6,10 +6,11 @@ import { access, readdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, parse, relative } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
-import { claudeConfigJson, codexHome, versionOf, yeltoPath } from '#main/base/platform'
+import { claudeConfigJson, codexHome, VERSION_FILES, versionOf, yeltoPath } from '#main/base/platform'
 import { parseJson } from '#main/base/timing'
 import { objectOrEmpty, onlyTexts, serialQueue } from '#shared/base'
 import { gatheringFolders, isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { MEMORY_FOLDER } from '#shared/project/notes'
 import { type Place, placeOf, wasCloned } from './place.ts'
 
 interface ProjectSettings {
@@ -247,6 +248,10 @@ async function settingsBelow({ folder, top }: Place, names: readonly string[]): 
   }
   return found.toSorted().slice(0, BELOW.named)
 }
+
+/** The agents of chats and tasks get the project's version of Node.js, and its notes, only where the user trusts it. */
+export const versionsAndNotes = async (folder: string): Promise<string[]> =>
+  settingsAround(await placeOf(folder), await homeFolder(), [...VERSION_FILES, MEMORY_FOLDER], [])
 
 /**
  * Nothing for a folder that is trusted, and for one from which the program takes nothing: there is no need to ask.

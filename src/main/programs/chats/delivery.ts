@@ -18,7 +18,7 @@ import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
 import { isAwaited, metaWith } from './meta.ts'
 import { asEffort } from './options.ts'
-import { ownPrograms } from './own-programs.ts'
+import { ownPrograms, waitsForTrust } from './own-programs.ts'
 import type { ChatRecords } from './records.ts'
 
 const withoutTrust = (own: readonly string[]) =>
@@ -181,9 +181,11 @@ export class Delivery {
   /** What is told when something is. Nobody is asked here, because a turn may come at night: who sends one has asked. */
   private async leftOut({ cwd, engine, readOnly }: ChatMeta): Promise<string | undefined> {
     if (readOnly || (await isTrusted(cwd))) return undefined
-    const own = await ownPrograms(engine)
-    const untrusted = await untrustedSettings(cwd, engine, [...(await gitToTrust(cwd)), ...own])
-    return untrusted && withoutTrust(own)
+    const untrusted = await untrustedSettings(cwd, engine, [
+      ...(await gitToTrust(cwd)),
+      ...(await waitsForTrust(engine, cwd)),
+    ])
+    return untrusted && withoutTrust(await ownPrograms(engine))
   }
 
   private async makeEngine(chatId: string, place: LiveChat, news?: string): Promise<ChatEngine> {

@@ -93,11 +93,13 @@ test('the commands of a chat run on the Node.js of its project once the user tru
   vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))
   const shellPath = vi.spyOn(platform, 'shellPath').mockResolvedValue('/node/14:/bin')
   onTestFinished(() => void shellPath.mockRestore())
-  const { thread, say } = createTestManager()
+  const { thread, say, events } = createTestManager()
   const pathOfCommands = async () => (await say(await thread({ cwd: root }))).config.commandPath
-  expect(await pathOfCommands()).toBeUndefined()
+  const notes = () =>
+    events.filter((event) => event.type === 'status' && event.detail?.includes('без настроек проекта'))
+  expect([await pathOfCommands(), notes().length]).toEqual([undefined, 1])
   await trustFolder(root)
-  expect(await pathOfCommands()).toBe('/node/14:/bin')
+  expect([await pathOfCommands(), notes().length]).toEqual(['/node/14:/bin', 1])
   const { config } = await say(await thread({ cwd: root, readOnly: true }))
   expect(config.commandPath).toBeUndefined()
   expect(shellPath.mock.calls).toEqual([[root]])

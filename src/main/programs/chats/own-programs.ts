@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { CLAUDE_HOOK, claudeHome, codexConfig, codexHome, readForeignObject } from '#main/base/platform'
+import { versionsAndNotes } from '#main/base/trust'
 import { listOrEmpty, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 
@@ -41,3 +42,9 @@ export async function ownPrograms(engine: ChatEngineId): Promise<string[]> {
   const { hooks, plugins } = await (engine === 'claude' ? ofClaude(claudeHome()) : ofCodex(codexHome()))
   return [hooks && 'ваши хуки', plugins].filter((name) => name !== false)
 }
+
+/** What a chat or a task needs the user's trust in a project for, beside its settings for agent programs. */
+export const waitsForTrust = async (engine: ChatEngineId, folder: string): Promise<string[]> => [
+  ...(await ownPrograms(engine)),
+  ...(await versionsAndNotes(folder)),
+]

@@ -1,2 +1,2 @@
-export { MEMORY_FOLDER, notesForAgents } from './notes.ts'
+export { notesForAgents } from './notes.ts'
 export { createProjectNotes } from './subsystem.ts'

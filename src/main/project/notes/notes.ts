@@ -6,10 +6,9 @@ import { existingFolder, projectFile } from '#main/base/path-guards'
 import { isTrusted } from '#main/base/trust'
 import { decodeText, fsWrite } from '#main/project/files'
 import { orMissing, readWithRetry, writeIfMissing } from '#shared/platform'
-import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
+import { MEMORY_FOLDER, type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
 
-export const MEMORY_FOLDER = '.yeltomemory'
 const ENDING = /\.md$/i
 const NO_COMMITS = `# Память проекта хранится на этом компьютере: её видят вы и агенты, но не git.
 # Чтобы вести её вместе с командой, удалите этот файл и закоммитьте заметки.

@@ -9,11 +9,11 @@ import {
   type ChatManagerDeps,
   isAtWork,
   OPTION_NAMES,
-  ownPrograms,
   profileChatStorage,
   purgeOldTrash,
   SlashCommands,
   stillWorks,
+  waitsForTrust,
 } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
@@ -226,9 +226,9 @@ export function createChatService(deps: ChatServiceDeps) {
     if (agentId) await agents.registry.init()
     // Claude Code takes skills from the places of a teammate too.
     const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
-    const more = () => ownPrograms(engine)
     for (const folder of [cwd, ...(places ?? [])]) {
       if (!folder) continue
+      const more = () => waitsForTrust(engine, folder)
       let answered = () => {}
       const asked = (question: string) => {
         answered = manager.waitForUser(id, question)

@@ -2,8 +2,10 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { initRepo } from '#main/base/git/testing'
 import { createSettingsInForce } from '#main/base/platform'
 import { systemClock } from '#main/base/timing'
+import { isTrusted } from '#main/base/trust'
 import { createProgramStart } from '#main/library/extension-sessions/testing'
 import { profileChatStorage } from '#main/programs/chats'
 import { createDataFolder } from '#main/programs/chats/testing'
@@ -229,6 +231,27 @@ test('before a teammate starts, the user is asked about its places too', async (
   expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
   expect(asked).toEqual([agents.project, '/place'])
 })
+
+test.each([
+  ['.nvmrc', 1],
+  ['.yeltomemory/План.md', 1],
+  ['package.json', 0],
+])(
+  'before a chat in a project whose trust gives its agent no more than %s, %i question is asked',
+  async (name, times) => {
+    const { shell, desktop } = await createTestShell(createSettingsInForce())
+    const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(0)
+    const { threads, agents } = startThreads({ shell })
+    const project = join(agents.home, 'cloned')
+    initRepo(project, { [name]: '20' })
+    const send = async () => {
+      const { id: chatId } = await threads.manager.create({ engine: 'claude', cwd: project })
+      return threads.requests['chat:send']({ chatId, text: 'привет' })
+    }
+    expect(await Promise.all([send(), send()])).toMatchObject([{ ok: true }, { ok: true }])
+    expect([message.mock.calls.length, await isTrusted(project)]).toEqual([times, times > 0])
+  },
+)
 
 test('«Стоп» while it is looked up whether there is something to ask keeps the message from the agent', async () => {
   const trusts = async () => {

@@ -1,5 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
-import { ownPrograms } from '#main/programs/chats'
+import { waitsForTrust } from '#main/programs/chats'
 import { inspectWorkspace, onlyInCopies, type Tasks } from '#main/team/tasks'
 import type { Shell } from '#main/window/shell'
 import { idOrNothing, oneOf } from '#shared/base'
@@ -88,7 +88,7 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
     const tell = (question: string) => shell.broadcast('tasks:question', question)
     for (const engine of new Set([...engines].map(chatEngine))) {
       if (!root || !engine) continue
-      const wait = { asked: tell, steps: ['copy', 'commit'], more: () => ownPrograms(engine) } as const
+      const wait = { asked: tell, steps: ['copy', 'commit'], more: () => waitsForTrust(engine, root) } as const
       const trusts = await shell.trusts(root, engine, wait).finally(() => tell(''))
       if (trusts === undefined) throw new Error(NO_ANSWER)
     }

@@ -146,7 +146,9 @@ test('whether the project is trusted is asked when a task or a team is made, not
 test('no task begins while the user has left open whether he trusts its project', async () => {
   const { project, trusts, requests, broadcast } = startBoard()
   const told = () => broadcast.mock.calls.filter(([channel]) => channel === 'tasks:question').map(([, text]) => text)
-  trusts.mockImplementation(async (_root, _engine, { asked } = {}) => {
+  project.write({ '.nvmrc': '20' })
+  trusts.mockImplementation(async (_root, _engine, { asked, more } = {}) => {
+    expect(await more?.()).toContain('.nvmrc')
     asked?.('Доверяете?')
     expect(told()).toEqual(['Доверяете?'])
     return undefined

@@ -5,7 +5,7 @@ import { type Asking, askUser, type ConsentRequest } from './consent.ts'
 
 const STARTS_PROGRAMS = 'Проект может запускать свои программы на вашем компьютере, не спрашивая вас.'
 const GIVES_TEXTS = 'Агент будет следовать указаниям из проекта, а если в нём появятся свои программы, запускать и их.'
-const TEXTS = /\.md$|[\\/]skills$/
+const TEXTS = /\.md$|[\\/]skills$|\.yeltomemory$/
 const ADVICE = 'Если вы не знаете, кто его сделал, лучше работать без них.'
 
 export function trustRequest({ project, settings }: Untrusted, program?: TrustingProgram): ConsentRequest {

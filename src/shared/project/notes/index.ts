@@ -1,1 +1,1 @@
-export { aboutNotes, type MemoryList, type MemoryNote, noteName, sameNote, wikiLinks } from './notes.ts'
+export { aboutNotes, MEMORY_FOLDER, type MemoryList, type MemoryNote, noteName, sameNote, wikiLinks } from './notes.ts'

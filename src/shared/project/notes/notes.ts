@@ -1,3 +1,6 @@
+/** The folder of a project's notes. */
+export const MEMORY_FOLDER = '.yeltomemory'
+
 export interface MemoryNote {
   /** The file's name without its ending. */
   name: string
