@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { yeltoPath } from '#main/base/platform'
+import { platform } from '#shared/platform'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { isTrusted, trustFolder, trustWhenEmpty, untrustedSettings, versionsAndNotes } from './trust.ts'
 
@@ -142,6 +143,21 @@ test('there is only something to ask where the program would take it from the pr
   })
   await trustFolder(project)
   expect(await untrustedSettings(inside, 'claude')).toBeUndefined()
+})
+
+test('a version of Node.js waits for trust only where agents would get it', async () => {
+  const project = repository('project')
+  write('project/.nvmrc')
+  write('project/.yeltomemory/План.md')
+  write('project/app/package.json')
+  const { isWindows } = platform
+  onTestFinished(() => void Object.assign(platform, { isWindows }))
+  const on = (system: { isWindows: boolean }) => {
+    Object.assign(platform, system)
+    return versionsAndNotes(join(project, 'app'))
+  }
+  expect(await on({ isWindows: false })).toEqual(['.nvmrc', '.yeltomemory'])
+  expect(await on({ isWindows: true })).toEqual(['.yeltomemory'])
 })
 
 test('the user’s own settings are nothing to ask about, but OpenCode takes what lies above a project', async () => {

@@ -9,7 +9,7 @@ import { parse as parseToml } from 'smol-toml'
 import { claudeConfigJson, codexHome, VERSION_FILES, versionOf, yeltoPath } from '#main/base/platform'
 import { parseJson } from '#main/base/timing'
 import { objectOrEmpty, onlyTexts, serialQueue } from '#shared/base'
-import { gatheringFolders, isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { gatheringFolders, isInside, platform, readWithBackup, writeJsonAtomic } from '#shared/platform'
 import { MEMORY_FOLDER } from '#shared/project/notes'
 import { type Place, placeOf, wasCloned } from './place.ts'
 
@@ -249,9 +249,14 @@ async function settingsBelow({ folder, top }: Place, names: readonly string[]): 
   return found.toSorted().slice(0, BELOW.named)
 }
 
-/** The agents of chats and tasks get the project's version of Node.js, and its notes, only where the user trusts it. */
-export const versionsAndNotes = async (folder: string): Promise<string[]> =>
-  settingsAround(await placeOf(folder), await homeFolder(), [...VERSION_FILES, MEMORY_FOLDER], [])
+/**
+ * The agents of chats and tasks get the project's version of Node.js, and its notes, only where the user trusts it. On Windows
+ * they have one version for all projects.
+ */
+export async function versionsAndNotes(folder: string): Promise<string[]> {
+  const names = [...(platform.isWindows ? [] : VERSION_FILES), MEMORY_FOLDER]
+  return settingsAround(await placeOf(folder), await homeFolder(), names, [])
+}
 
 /**
  * Nothing for a folder that is trusted, and for one from which the program takes nothing: there is no need to ask.

@@ -9,6 +9,7 @@ import {
   type ChatManagerDeps,
   isAtWork,
   OPTION_NAMES,
+  ownPrograms,
   profileChatStorage,
   purgeOldTrash,
   SlashCommands,
@@ -228,7 +229,8 @@ export function createChatService(deps: ChatServiceDeps) {
     const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
     for (const folder of [cwd, ...(places ?? [])]) {
       if (!folder) continue
-      const more = () => waitsForTrust(engine, folder)
+      // Its commands and notes are those of the folder in which it starts.
+      const more = () => (folder === cwd ? waitsForTrust(engine, folder) : ownPrograms(engine))
       let answered = () => {}
       const asked = (question: string) => {
         answered = manager.waitForUser(id, question)

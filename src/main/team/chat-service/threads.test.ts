@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { initRepo } from '#main/base/git/testing'
+import { initRepo, testRepo } from '#main/base/git/testing'
 import { createSettingsInForce } from '#main/base/platform'
 import { systemClock } from '#main/base/timing'
 import { isTrusted } from '#main/base/trust'
@@ -220,16 +220,23 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
 })
 
 test('before a teammate starts, the user is asked about its places too', async () => {
-  const asked: string[] = []
-  const registry = { init: async () => {}, get: () => ({ places: ['/place'] }), context: async () => undefined }
-  const trusts = async (folder: string) => (asked.push(folder) > 1 ? undefined : true)
+  const place = testRepo({ '.nvmrc': '20' }).root
+  const asked: unknown[] = []
+  const registry = { init: async () => {}, get: () => ({ places: [place] }), context: async () => undefined }
+  const trusts = async (folder: string, _program: string, { more }: { more(): Promise<string[]> }) =>
+    asked.push([folder, await more()]) > 1 ? undefined : true
   const { threads, agents } = startThreads({
     agents: { registry, on() {} },
     shell: { broadcast() {}, tellAtWork() {}, trusts },
   })
+  writeFileSync(join(agents.project, '.nvmrc'), '20')
   const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
   expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
-  expect(asked).toEqual([agents.project, '/place'])
+  // The version of Node.js is that of the folder in which it starts.
+  expect(asked).toEqual([
+    [agents.project, ['.nvmrc']],
+    [place, []],
+  ])
 })
 
 test.each([
