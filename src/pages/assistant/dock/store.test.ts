@@ -264,6 +264,31 @@ test('an order that has come to its end no longer goes along whole', async () =>
   expect(bridge.yeltSubmit).toHaveBeenLastCalledWith(expect.objectContaining({ before }))
 })
 
+test('an answer to what the agent has asked on the way brings the whole order and what he gave out', async () => {
+  const order = `сделай форму, вот письмо: ${'x'.repeat(2000)}, потом проверь и опубликуй`
+  const last = () => (bridge.yeltSubmit.mock.calls.at(-1) as unknown as [{ before: string }])[0].before
+  bridge.yeltSubmit.mockResolvedValue({ plan: plan({ mode: 'agent' }) })
+  onTestFinished(() => void bridge.yeltSubmit.mockResolvedValue({ plan: plan() }))
+  await dock().submit('проверь вход')
+  dock().onEvent(event({ phase: 'done', text: 'Проверил http://localhost/?a=1' }))
+  await dock().submit(order)
+  dock().onEvent(event({ text: 'отдаю задачу панели', tool: 'task_assign', paneId: 'a', prompt: 'Сделай форму' }))
+  dock().onEvent(event({ phase: 'done', text: 'Форма готова. Куда публиковать?' }))
+  await dock().submit('на наш сервер')
+  expect(last()).toContain(
+    `Человек: ${order}\nТы отправил в панель a: Сделай форму\nТы: Форма готова. Куда публиковать?\n`,
+  )
+  expect(last()).toMatch(/работа продолжается/)
+
+  dock().onEvent(event({ text: 'А в какую папку?', say: true }))
+  dock().onEvent(event({ phase: 'done', text: 'Жду ответа.' }))
+  await dock().submit('в www')
+  expect(last()).toContain(order)
+  dock().onEvent(event({ phase: 'done', text: 'Опубликовал' }))
+  await dock().submit('спасибо')
+  expect(last()).not.toMatch(/опубликуй\n|работа продолжается/)
+})
+
 test('a plan that nobody confirms in time is over, and says so', async () => {
   vi.useFakeTimers()
   bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true }) })

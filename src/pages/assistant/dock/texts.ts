@@ -3,11 +3,13 @@ import type { IconName } from '#pages/kit/icons'
 import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/assistant'
 import { cut, cutMiddle, twoDigits } from '#shared/base'
 import { HARNESS_CAPS } from '#shared/programs/harness'
-import type { YeltChatMessage } from './chats.ts'
+import { isCommand, type YeltChatMessage } from './chats.ts'
 
 const PROMPT_LENGTH = 220
-/** So much of a chat goes along with a command. */
-const TALK = { messages: 12, length: 800, order: 6000, plan: 6000 }
+/** So much of a chat goes along with a command. One order may take so many questions in a row. */
+const TALK = { messages: 12, length: 800, order: 6000, plan: 6000, questions: 3 }
+/** An address may hold a question mark too. */
+const QUESTION = /\?(?!\w)/
 const DAY_MS = 24 * 60 * 60 * 1000
 
 /** `mayAsk`: the user lets the agent ask a model. */
@@ -25,11 +27,17 @@ export function yeltErrorText(code: AgentErrorCode, text: string, mayAsk: boolea
 /** The user has ended his command himself. */
 export const STOPPED = 'остановлено'
 
+const NOT_AGAIN = 'Что уже дошло до панелей, не отправляй снова: посмотри там, что с этим стало.'
+
 /** For a command that has ended the agent's work on the one before. */
 export const INTERRUPTED =
-  'Новое сообщение прервало эту работу, и она не закончена. Если в нём только вопрос или дополнение, ответь через ' +
-  'say и веди её дальше до конца. Просьба остановиться и другая задача отменяют всё, о чём просили раньше. Что уже ' +
-  'дошло до панелей, не отправляй снова: посмотри там, что с этим стало.'
+  'Новое сообщение прервало эту работу, и она не закончена. Если в нём только вопрос, дополнение или ответ тебе, ' +
+  'отзовись через say и веди её дальше до конца. Просьба остановиться и другая задача отменяют всё, о чём просили ' +
+  `раньше. ${NOT_AGAIN}`
+
+const ASKED =
+  'Ты остановился на вопросе. Если человек ответил на него, работа продолжается: доведи до конца всё, о чём он ' +
+  `просил, а не только то, о чём ты спрашивал. ${NOT_AGAIN}`
 
 function talkLine(message: YeltChatMessage, isLatestPlan: boolean, isOpen: boolean): string | undefined {
   switch (message.kind) {
@@ -57,20 +65,30 @@ function talkLine(message: YeltChatMessage, isLatestPlan: boolean, isOpen: boole
 const isEnd = (message: YeltChatMessage): boolean =>
   (message.kind === 'agent' && message.final === true) || (message.kind === 'note' && message.text === STOPPED)
 
+/** The agent's program can't wait for an answer: his run ends with the question, and his work does not. */
+function hasAsked(messages: readonly YeltChatMessage[], end: number): boolean {
+  const given = messages.slice(0, end).findLastIndex(isCommand)
+  const run = messages.slice(given + 1, end + 1)
+  const isAgents = messages[end]?.kind === 'agent' && run.every(({ kind }) => kind !== 'plan')
+  return isAgents && run.some((message) => message.kind === 'agent' && QUESTION.test(message.text))
+}
+
 /**
  * What was said last, for the agent: he remembers nothing of a chat himself. What he says on the way doesn't push out
  * what he was asked, and has given out, since a command has come to its end.
  */
 export function talkOf(messages: readonly YeltChatMessage[]): string {
   const plan = messages.findLast(({ kind }) => kind === 'plan')
-  const end = messages.findLastIndex(isEnd)
+  const ends = [-1, ...messages.flatMap((message, place) => (isEnd(message) ? place : []))].slice(-1 - TALK.questions)
+  const end = ends.findLast((place) => !hasAsked(messages, place)) ?? ends[0]!
   const lines = messages.flatMap((message, place) => {
     const isOpen = place > end && message.kind !== 'agent'
     const line = talkLine(message, message === plan, isOpen)
     return line ? { line, isOpen } : []
   })
   const last = new Set(lines.filter(({ isOpen }) => !isOpen).slice(-TALK.messages))
-  return lines.flatMap((said) => (said.isOpen || last.has(said) ? said.line : [])).join('\n')
+  const told = lines.flatMap((said) => (said.isOpen || last.has(said) ? said.line : []))
+  return [...told, ...(end === ends.at(-1) ? [] : [ASKED])].join('\n')
 }
 
 /** What the run's last message says. An agent words it by itself, and an answer is no work that was done. */
