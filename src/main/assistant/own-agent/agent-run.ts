@@ -1,3 +1,4 @@
+import type { FailedAnswer } from '#main/programs/one-shot'
 import type { PlanEffort } from '#shared/assistant'
 
 export interface AgentRunRequest {
@@ -29,7 +30,7 @@ export interface AgentRunStep {
   prompt?: string
 }
 
-export interface AgentRunResult {
+export interface AgentRunResult extends Pick<FailedAnswer, 'failure' | 'resetsAt'> {
   ok: boolean
   summary: string
   toolCalls: number

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#main/base/timing'
 import type { AgentSession } from '#main/programs/chats'
-import { askOrCodex, CODEX_FALLBACK_NOTICE } from '#main/programs/one-shot'
+import { askOrCodex, CODEX_FALLBACK_NOTICE, untilAnswered } from '#main/programs/one-shot'
 import type { AgentOutcome, AgentPlan, AgentRunEvent } from '#shared/assistant'
 import { cut } from '#shared/base'
 import { userMessage } from '#shared/platform'
-import type { AgentRunRequest, AgentRunResult, AgentRuns } from './agent-run.ts'
+import { HARNESS_CAPS } from '#shared/programs/harness'
+import type { AgentRunRequest, AgentRunResult, AgentRunStep, AgentRuns } from './agent-run.ts'
 import type { BrainSettings } from './brain.ts'
 
 const SUMMARY_LENGTH = 120
@@ -14,12 +15,26 @@ const REPLACED = 'Задача остановлена: агент получил
 
 export const CODEX_BLOCKED = 'Claude недоступен, а подключение Codex заблокировано сетевой защитой'
 
+export const noRoute = (engine: BrainSettings['engine']): string =>
+  `${HARNESS_CAPS[engine].label} не запустить: защита требует прокси, а туннель не поднят`
+
+/** These pass by themselves, or when the user chooses another account or program. */
+const PASSING: readonly AgentRunResult['failure'][] = ['limit', 'network', 'overload', 'rate', 'region']
+
+const GOES_ON =
+  'Эту задачу ты уже начал, но твоя программа остановилась раньше времени. Сделанного не повторяй: посмотри, что с ним ' +
+  'стало, и веди задачу дальше до конца. Вот что было:'
+
 type Env = Record<string, string>
 
 export interface AgentTasksDeps {
   runs: AgentRuns
   /** What the network guard gives for the program; null when it may not go out. */
   envFor(engine: string): Promise<Env | null>
+  /** The program that the user has chosen by now. */
+  brain(): BrainSettings
+  /** See `untilAnswered`. */
+  choices(): string
   /** The working folder of the runs. */
   cwd: string
   maxTurns(): number
@@ -47,9 +62,12 @@ interface TaskEnd {
   report: string[]
 }
 
+const inWords = ({ text, paneId, prompt }: AgentRunStep): string =>
+  `- ${text}${paneId ? ` ${paneId}` : ''}${prompt ? `: ${prompt}` : ''}`
+
 /** Tasks on which an agent program works with the application's tools. The newest one ends the one before. */
 export class AgentTasks {
-  private current?: { plan: AgentPlan; session: AgentSession; by: unknown }
+  private current?: { plan: AgentPlan; session: AgentSession; by: unknown; stopped: AbortController }
 
   constructor(private readonly deps: AgentTasksDeps) {}
 
@@ -61,6 +79,7 @@ export class AgentTasks {
   stop(): void {
     // The program may live a moment longer, and must not use the tools any more.
     this.current?.session.release()
+    this.current?.stopped.abort()
     this.current = undefined
     this.deps.runs.abort()
   }
@@ -78,8 +97,9 @@ export class AgentTasks {
       mode: 'agent',
     }
     this.breakOff(REPLACED)
-    this.current = { plan, session: task.session, by: task.by }
-    void this.work(plan, task)
+    const stopped = new AbortController()
+    this.current = { plan, session: task.session, by: task.by, stopped }
+    void this.work(plan, task, stopped.signal)
     return plan
   }
 
@@ -95,7 +115,7 @@ export class AgentTasks {
     this.deps.ended({ planId, ok, panes: [], report, ...(!ok && { error: text }), finishedAt: this.deps.clock.now() })
   }
 
-  private async work(plan: AgentPlan, task: AgentTask): Promise<void> {
+  private async work(plan: AgentPlan, task: AgentTask, signal: AbortSignal): Promise<void> {
     const { clock } = this.deps
     const { planId } = plan
     const startedAt = clock.now()
@@ -113,15 +133,14 @@ export class AgentTasks {
 
     tell('start', { text: 'Взялся за задачу…' })
     try {
-      const result = await this.runWithFallback(
+      const { ok, summary, error } = await this.runToItsEnd(
         task,
         ({ kind, ...shown }) => {
           if (kind === 'text') said.push(shown.text)
           tell('step', kind === 'text' ? { text: shown.text, say: true } : shown)
         },
-        isWanted,
+        signal,
       )
-      const { ok, summary, error } = result
       end(ok, ok ? summary || 'Готово' : error || 'агент не справился', summary ? [summary] : said.slice(-3))
     } catch (error) {
       end(false, userMessage(error), [])
@@ -134,10 +153,60 @@ export class AgentTasks {
     }
   }
 
+  /** What has begun to work goes on by itself after a usage limit or an outage: the user may have left it for the night. */
+  private async runToItsEnd(
+    task: AgentTask,
+    onEvent: AgentRunRequest['onEvent'],
+    signal: AbortSignal,
+  ): Promise<AgentRunResult> {
+    const { choices, clock } = this.deps
+    const done = new Set<string>()
+    const note: typeof onEvent = (step) => {
+      done.add(inWords(step))
+      onEvent(step)
+    }
+    let result: AgentRunResult = { ok: false, summary: '', toolCalls: 0 }
+    let told = ''
+    await untilAnswered({
+      ask: async (isAgain) => {
+        result = await (isAgain
+          ? this.runAgain(task, [...done], note, signal)
+          : this.runWithFallback(task, note, signal))
+        const { ok, toolCalls, error = '', failure, resetsAt } = result
+        if (ok || signal.aborted || !PASSING.includes(failure) || (toolCalls === 0 && !isAgain)) return undefined
+        // It may have worked for hours since the last time.
+        if (toolCalls > 0 || error !== told)
+          onEvent({ kind: 'text', text: `${error.replace(/\.$/, '')}. Продолжу сам.` })
+        told = error
+        return { ok, error, failure, resetsAt }
+      },
+      tell: () => {}, // done above
+      choices,
+      clock,
+      signal,
+    })
+    return result
+  }
+
+  private async runAgain(
+    task: AgentTask,
+    done: readonly string[],
+    onEvent: AgentRunRequest['onEvent'],
+    signal: AbortSignal,
+  ): Promise<AgentRunResult> {
+    const brain = this.deps.brain()
+    const env = await this.deps.envFor(brain.engine)
+    // Stopped meanwhile, it would end the run of the next task.
+    if (!env || signal.aborted)
+      return { ok: false, summary: '', toolCalls: 0, error: noRoute(brain.engine), failure: 'region' }
+    const context = `${task.context}${GOES_ON}\n${done.join('\n')}\n\nЗадача:\n`
+    return this.runWithFallback({ ...task, context, brain, env }, onEvent, signal)
+  }
+
   private runWithFallback(
     { phrase, context, brain, env, session }: AgentTask,
     onEvent: AgentRunRequest['onEvent'],
-    isWanted: () => boolean,
+    signal: AbortSignal,
   ): Promise<AgentRunResult> {
     const { runs, envFor, cwd, maxTurns } = this.deps
     const request = { task: context + phrase, cwd, mcpUrl: session.url, maxTurns: maxTurns(), onEvent }
@@ -147,7 +216,7 @@ export class AgentTasks {
         if (!refused) return runs.run({ ...request, ...chosen, env })
         onEvent({ kind: 'text', text: CODEX_FALLBACK_NOTICE })
         const codexEnv = await envFor(chosen.engine)
-        if (!isWanted()) return refused
+        if (signal.aborted) return refused
         if (!codexEnv) return { ...refused, ok: false, error: CODEX_BLOCKED }
         const result = await runs.run({ ...request, ...chosen, env: codexEnv })
         if (result.ok) return result
@@ -155,7 +224,7 @@ export class AgentTasks {
         return { ...result, error: `Claude недоступен. Не удалось продолжить через Codex: ${reason}` }
       },
       // What has begun to work is not begun again.
-      ({ toolCalls, error, summary }) => (toolCalls === 0 && isWanted() ? error || summary : ''),
+      ({ toolCalls, error, summary }) => (toolCalls === 0 && !signal.aborted ? error || summary : ''),
     )
   }
 }

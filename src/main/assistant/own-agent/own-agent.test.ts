@@ -46,6 +46,7 @@ function start({ settings, ...fakes }: Fakes = {}) {
     grammar: () => BASE_GRAMMAR,
     folderExists: async () => true,
     envFor: async (engine) => ({ ROUTE: engine }),
+    choices: () => '',
     cwd: '/data',
     runEngine: async () => ({ ok: false, code: 'timeout' }),
     abortPlanner: vi.fn(),
@@ -450,6 +451,93 @@ test('an agent run tells its steps and gives its access back', async () => {
   expect(events[2]).toMatchObject({ tool: 'task_assign', paneId: 'a', total: 0 })
   expect(release).toHaveBeenCalledOnce()
   expect(agent.status().recent).toMatchObject([{ ok: true, panes: [], report: ['Сделано'] }])
+})
+
+const HOUR_MS = 3_600_000
+const stoppedAtLimit = (more: Partial<AgentRunResult> = {}): AgentRunResult => {
+  const error = 'Лимит исчерпан до вечера.'
+  return { ok: false, summary: '', toolCalls: 1, error, failure: 'limit', resetsAt: Date.now() + 5 * HOUR_MS, ...more }
+}
+
+test('a job that meets the usage limit of its program goes on after that, and what is given out stays so', async () => {
+  const results = [
+    () => stoppedAtLimit(),
+    () => stoppedAtLimit({ toolCalls: 0 }),
+    () => stoppedAtLimit(),
+    () => ({ ok: true, summary: 'Сделано', toolCalls: 1 }),
+  ]
+  const run = vi.fn(async ({ onEvent }: AgentRunRequest) => {
+    onEvent({ kind: 'tool', text: 'отдаю задачу панели', tool: 'task_assign', paneId: 'a', prompt: 'Сделай форму' })
+    return results.shift()!()
+  })
+  const settings = { yeltEngine: 'claude' }
+  let route: Record<string, string> | null = { ROUTE: 'first' }
+  let choices = 'first'
+  const release = vi.fn()
+  const { agent, told } = start({
+    settings,
+    runs: { run, abort: vi.fn(), busy: () => false },
+    openSession: async () => ({ url: '', release }),
+    envFor: async () => route,
+    choices: () => choices,
+  })
+  const notices = () => told().filter((line) => line.includes('Лимит')).length
+  const answer = await agent.submit(say('сделайте форму, потом опубликуйте'))
+  await vi.advanceTimersByTimeAsync(4 * HOUR_MS)
+  expect([run.mock.calls.length, notices()]).toEqual([1, 1])
+  expect(told().at(-1)).toMatch(/Лимит исчерпан до вечера\. Продолжу сам\.$/)
+  expect(agent.stateOf('plan' in answer ? answer.plan.planId : '')).toBe('works')
+
+  await vi.advanceTimersByTimeAsync(2 * HOUR_MS)
+  expect(run).toHaveBeenCalledTimes(2)
+  expect(run.mock.calls[1]![0].task).toMatch(
+    /отдаю задачу панели a: Сделай форму\n[\s\S]*\nсделайте форму, потом опубликуйте$/,
+  )
+  await vi.advanceTimersByTimeAsync(5 * HOUR_MS)
+  expect([run.mock.calls.length, notices()]).toEqual([3, 2])
+
+  // The user chooses another program, and then his VPN comes back.
+  settings.yeltEngine = 'codex'
+  choices = 'second'
+  route = null
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([run.mock.calls.length, release.mock.calls.length]).toEqual([3, 0])
+  route = { ROUTE: 'second' }
+  await vi.runAllTimersAsync()
+  expect(run.mock.calls[3]![0]).toMatchObject({ engine: 'codex', env: route })
+  expect(told().at(-1)).toMatch(/^done .*Сделано$/)
+  expect(release).toHaveBeenCalledOnce()
+})
+
+test.each<[name: string, result: Partial<AgentRunResult>]>([
+  ['at the limit before it has begun', { toolCalls: 0 }],
+  ['without its sign-in', { failure: 'login' }],
+])('a job whose program stops %s ends with the reason', async (_name, more) => {
+  const run = vi.fn(async () => stoppedAtLimit(more))
+  const { agent, told } = start({ runs: { run, abort: vi.fn(), busy: () => false } })
+  await agent.submit(say('сравни два подхода'))
+  await vi.runAllTimersAsync()
+  expect(run).toHaveBeenCalledOnce()
+  expect(told()).toEqual(['start 0: Взялся за задачу…', 'error 0: Лимит исчерпан до вечера.'])
+})
+
+test.each([
+  ['waits for the end of a limit', 1],
+  ['is about to go on after a limit', 6],
+])('a job that %s can be stopped', async (_name, hours) => {
+  const run = vi.fn(async () => stoppedAtLimit())
+  const { promise, release } = held({})
+  const envFor = vi.fn(() => promise).mockResolvedValueOnce({})
+  const { agent, told } = start({ runs: { run, abort: vi.fn(), busy: () => false }, envFor })
+  await agent.submit(say('сравни два подхода'))
+  await vi.advanceTimersByTimeAsync(hours * HOUR_MS)
+  const before = told()
+  expect(before.at(-1)).toMatch(/Продолжу сам/)
+  agent.cancel()
+  release()
+  await vi.runAllTimersAsync()
+  expect(run).toHaveBeenCalledOnce()
+  expect(told()).toEqual(before)
 })
 
 test('an answer to what the agent has asked is understood, with a plan or without', async () => {

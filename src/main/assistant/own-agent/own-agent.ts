@@ -12,9 +12,8 @@ import {
   type PlanAction,
 } from '#shared/assistant'
 import { userMessage } from '#shared/platform'
-import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
-import { AgentTasks, type AgentTasksDeps, CODEX_BLOCKED } from './agent-tasks.ts'
+import { AgentTasks, type AgentTasksDeps, CODEX_BLOCKED, noRoute } from './agent-tasks.ts'
 import { type BrainSettings, resolveBrain } from './brain.ts'
 import type { Grammar } from './commands/grammar.ts'
 import { routeCommand } from './commands/route.ts'
@@ -34,7 +33,7 @@ const SHOWN_OUTCOMES = 10
 const SURE = 0.6
 const CHANGES_NOTHING: readonly PlanAction['kind'][] = ['report', 'showPane', 'setActiveWorkspace']
 
-export interface OwnAgentDeps extends PlanRunnerDeps, Omit<AgentTasksDeps, 'maxTurns' | 'ended'> {
+export interface OwnAgentDeps extends PlanRunnerDeps, Omit<AgentTasksDeps, 'maxTurns' | 'brain' | 'ended'> {
   settings(): AppSettings
   grammar(): Grammar
   folderExists(path: string): Promise<boolean>
@@ -99,6 +98,7 @@ export class OwnAgent {
     this.tasks = new AgentTasks({
       ...deps,
       maxTurns: () => deps.settings().yeltMaxTurns,
+      brain: () => resolveBrain(deps.settings()),
       ended: (outcome) => this.note(outcome),
     })
   }
@@ -288,9 +288,7 @@ export class OwnAgent {
     const { yeltEnabled, yeltMode } = settings()
     if (!yeltEnabled) refuse('не понял команду', 'unparsed')
     const brain = resolveBrain(settings())
-    const env =
-      (await envFor(brain.engine)) ??
-      refuse(`${HARNESS_CAPS[brain.engine].label} не запустить: защита требует прокси, а туннель не поднят`, 'unparsed')
+    const env = (await envFor(brain.engine)) ?? refuse(noRoute(brain.engine), 'unparsed')
     command.thought.goOn()
     if (yeltMode === 'plan') return this.askPlanner(command, brain, env)
 

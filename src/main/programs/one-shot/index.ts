@@ -1,4 +1,4 @@
-export { type BrainAnswer, type FailedAnswer, STOPPED } from './answer.ts'
+export { type BrainAnswer, type FailedAnswer, failedAnswer, STOPPED } from './answer.ts'
 export { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs, type Provider } from './arguments.ts'
 export { type BrainSpec, ClaudeBrain, specKey } from './claude-brain.ts'
 export { codexTurn } from './codex-turn.ts'

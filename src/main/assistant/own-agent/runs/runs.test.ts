@@ -127,6 +127,11 @@ test.each([
     result({ is_error: true, result: 'Invalid API key' }),
     { error: expect.stringContaining('нужно войти') },
   ],
+  [
+    'a limit in the middle of the work',
+    result({ is_error: true, result: "You've hit your session limit · resets 5pm" }),
+    { error: expect.stringContaining('лимит подписки исчерпан'), failure: 'limit', resetsAt: expect.any(Number) },
+  ],
   ['no turns left', result({ subtype: 'error_max_turns' }), { error: expect.stringContaining('использовал все ходы') }],
   ['a killed program', `${result({ result: 'Да' })}kill -9 $$`, { ok: false }],
   ['its last words', 'echo "нет сети" >&2; exit 3', { ok: false, error: 'нет сети' }],

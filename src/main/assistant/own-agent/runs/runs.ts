@@ -6,8 +6,8 @@ import { asModel } from '#main/programs/chats'
 import {
   ACCESS_DISABLED,
   claudeAccessDisabled,
+  failedAnswer,
   findEngine,
-  inUsersWords,
   optionRejected,
   runToEnd,
 } from '#main/programs/one-shot'
@@ -106,11 +106,11 @@ async function attempt(
   const result = { ok, summary: summary ?? '', toolCalls }
   if (ok) return result
   // What the agent has reported before its program was killed is no reason of the program.
-  const said = summary && !hasFailed ? summary : inUsersWords(engine, summary || stderr.slice(0, ERROR_LENGTH))
-  const reason = said || `агент завершился с кодом ${code}`
-  const error = stopped.aborted ? STOPPED : signal.aborted ? NO_TURNS_LEFT : noAccess ? ACCESS_DISABLED : reason
+  const why = () => failedAnswer(engine, summary || stderr.slice(0, ERROR_LENGTH), `агент завершился с кодом ${code}`)
+  const said = summary && !hasFailed ? { error: summary } : why()
+  const error = stopped.aborted ? STOPPED : signal.aborted ? NO_TURNS_LEFT : noAccess ? ACCESS_DISABLED : undefined
   const flagRejected = !signal.aborted && summary === undefined && toolCalls === 0 && optionRejected(stderr)
-  return { ...result, error, flagRejected }
+  return { ...result, ...(error ? { error } : said), flagRejected }
 }
 
 const modelOf = ({ model }: AgentRunRequest) => asModel(model) ?? ''
