@@ -21,6 +21,9 @@ export const noRoute = (engine: BrainSettings['engine']): string =>
 /** These pass by themselves, or when the user chooses another account or program. */
 const PASSING: readonly AgentRunResult['failure'][] = ['limit', 'network', 'overload', 'rate', 'region']
 
+/** Any new command ends the wait, also a mere "ok". */
+const GOES_ON_ALONE = 'Продолжу сам, если не дадите новую команду.'
+
 const GOES_ON =
   'Эту задачу ты уже начал, но твоя программа остановилась раньше времени. Сделанного не повторяй: посмотри, что с ним ' +
   'стало, и веди задачу дальше до конца. Вот что было:'
@@ -176,7 +179,7 @@ export class AgentTasks {
         if (ok || signal.aborted || !PASSING.includes(failure) || (toolCalls === 0 && !isAgain)) return undefined
         // It may have worked for hours since the last time.
         if (toolCalls > 0 || error !== told)
-          onEvent({ kind: 'text', text: `${error.replace(/\.$/, '')}. Продолжу сам.` })
+          onEvent({ kind: 'text', text: `${error.replace(/\.$/, '')}. ${GOES_ON_ALONE}` })
         told = error
         return { ok, error, failure, resetsAt }
       },

@@ -19,6 +19,10 @@ export function resolveBrain(settings: Pick<AppSettings, 'yeltEngine' | 'yeltMod
   return { engine, model, effort: asEffort(yeltEffort) ?? 'medium' }
 }
 
-/** Names all by which the user chooses who answers, also the model router: a question costs little, and much may wait for it. */
+/** Names all by which the user chooses who works for him, but for the model router: see `Network.choicesMade`. */
+export const workChoices = (settings: AppSettings, network: Pick<Network, 'choicesMade'>): string =>
+  JSON.stringify([resolveBrain(settings), network.choicesMade()])
+
+/** The model router too: a question costs little, and much may wait for it. */
 export const brainChoices = (settings: AppSettings, network: Pick<Network, 'choicesMade' | 'getPolicy'>): string =>
-  JSON.stringify([resolveBrain(settings), network.choicesMade(), network.getPolicy().claudeAccountId])
+  JSON.stringify([workChoices(settings, network), network.getPolicy().claudeAccountId])

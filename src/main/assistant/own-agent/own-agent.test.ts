@@ -485,7 +485,7 @@ test('a job that meets the usage limit of its program goes on after that, and wh
   const answer = await agent.submit(say('сделайте форму, потом опубликуйте'))
   await vi.advanceTimersByTimeAsync(4 * HOUR_MS)
   expect([run.mock.calls.length, notices()]).toEqual([1, 1])
-  expect(told().at(-1)).toMatch(/Лимит исчерпан до вечера\. Продолжу сам\.$/)
+  expect(told().at(-1)).toMatch(/Лимит исчерпан до вечера\. Продолжу сам, /)
   expect(agent.stateOf('plan' in answer ? answer.plan.planId : '')).toBe('works')
 
   await vi.advanceTimersByTimeAsync(2 * HOUR_MS)

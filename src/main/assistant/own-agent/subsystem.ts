@@ -12,7 +12,7 @@ import type { Voice } from '#main/voice'
 import type { Shell } from '#main/window/shell'
 import { SAY_PLAN_ID } from '#shared/assistant'
 import { text, textOrEmpty } from '#shared/base'
-import { brainChoices } from './brain.ts'
+import { workChoices } from './brain.ts'
 import { loadGrammar } from './commands/grammar.ts'
 import { OwnAgent, type OwnAgentDeps } from './own-agent.ts'
 import { createProjectFolder, workspacesRoot } from './project-folder.ts'
@@ -28,7 +28,7 @@ export interface OwnAgentSubsystemDeps
   userData: string
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
-  network: Pick<Network, 'envForProvider' | 'choicesMade' | 'getPolicy'>
+  network: Pick<Network, 'envForProvider' | 'choicesMade'>
   paneHands: Pick<PaneHands, 'submit'>
   appTools: Pick<AppTools, 'runSession' | 'on'>
   speaker: Voice['speaker']
@@ -69,7 +69,7 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
     programIn: harness.programInTerminal,
     submit: paneHands.submit,
     envFor: network.envForProvider,
-    choices: () => brainChoices(settings.current(), network),
+    choices: () => workChoices(settings.current(), network),
     cwd: userData,
     runEngine,
     abortPlanner: () => abortEngine('yelt'),

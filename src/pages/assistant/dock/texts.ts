@@ -27,17 +27,18 @@ export function yeltErrorText(code: AgentErrorCode, text: string, mayAsk: boolea
 /** The user has ended his command himself. */
 export const STOPPED = 'остановлено'
 
-const NOT_AGAIN = 'Что уже дошло до панелей, не отправляй снова: посмотри там, что с этим стало.'
+const WITHIN =
+  'Просьба остановиться и другая задача отменяют всё, о чём просили раньше. Что уже дошло до панелей, не отправляй ' +
+  'снова: посмотри там, что с этим стало.'
 
 /** For a command that has ended the agent's work on the one before. */
 export const INTERRUPTED =
   'Новое сообщение прервало эту работу, и она не закончена. Если в нём только вопрос, дополнение или ответ тебе, ' +
-  'отзовись через say и веди её дальше до конца. Просьба остановиться и другая задача отменяют всё, о чём просили ' +
-  `раньше. ${NOT_AGAIN}`
+  `отзовись через say и веди её дальше до конца. ${WITHIN}`
 
 const ASKED =
-  'Ты остановился на вопросе. Если человек ответил на него, работа продолжается: доведи до конца всё, о чём он ' +
-  `просил, а не только то, о чём ты спрашивал. ${NOT_AGAIN}`
+  'Ты закончил вопросом. Если человек ответил на него, работа продолжается: доведи до конца всё, о чём он просил, а не ' +
+  `только то, о чём ты спрашивал. ${WITHIN}`
 
 function talkLine(message: YeltChatMessage, isLatestPlan: boolean, isOpen: boolean): string | undefined {
   switch (message.kind) {
@@ -88,7 +89,9 @@ export function talkOf(messages: readonly YeltChatMessage[]): string {
   })
   const last = new Set(lines.filter(({ isOpen }) => !isOpen).slice(-TALK.messages))
   const told = lines.flatMap((said) => (said.isOpen || last.has(said) ? said.line : []))
-  return [...told, ...(end === ends.at(-1) ? [] : [ASKED])].join('\n')
+  // Once he has been answered, it is another matter why he works no more.
+  const isAsking = end !== ends.at(-1) && messages.findLastIndex(isCommand) < ends.at(-1)!
+  return [...told, ...(isAsking ? [ASKED] : [])].join('\n')
 }
 
 /** What the run's last message says. An agent words it by itself, and an answer is no work that was done. */
