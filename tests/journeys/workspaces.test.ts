@@ -137,6 +137,10 @@ test('panes are arranged by hand, a restart brings all of it back, and terminals
   await until('the saved window', () => savedWorkspace().canvasArranged)
 
   await journey.application.quit()
+  // Its window on the main canvas has been brought to the front for weeks.
+  const geom = { x: 0, y: 0, w: 500, h: 400, z: 5000 }
+  const state = JSON.parse(readFileSync(join(journey.place.data, 'app/state.json'), 'utf8'))
+  journey.place.write('app/state.json', { ...state, mainCanvas: [{ workspaceId: 'w1', paneId: 'b', geom }] })
   page = await start()
   expect(await places(page)).toEqual(canvas)
   await chooseInMenu(page, 'Сплиты')
@@ -163,6 +167,9 @@ test('panes are arranged by hand, a restart brings all of it back, and terminals
   expect(await screenOf(page, 'a')).not.toMatch(/^resized$/m)
 
   await page.getByRole('button', { name: 'Главный холст' }).click()
+  await frame(page, 'b').getByRole('button', { name: 'Действия панели' }).click()
+  await page.getByText('Открыть воркспейс', { exact: true }).click({ trial: true })
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Импорт терминала' }).click()
   await page.getByText('все блоком').first().click()
   await keeps(0)
