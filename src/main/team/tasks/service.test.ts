@@ -1432,6 +1432,48 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   )
 })
 
+test.each(['plan', 'interview', 'check'] as const)(
+  'what the user has heard in the mode «%s» reaches the agent that goes on from it, also after long talk about it',
+  async (mode) => {
+    const project = taskProject()
+    const said: ChatEvent[] = []
+    const answers = ['Сначала таблицы, затем экспорт.', 'б'.repeat(70_000), 'Да, хватит SQLite.']
+    const agent: AgentTurn = (_copy, sent) => {
+      const turn = { chatId: 'c', turnId: `${said.length}`, ts: said.length }
+      const text = answers.shift() ?? 'Готово'
+      said.push({ type: 'turn.start', ...turn, text: sent }, { type: 'turn.end', ...turn, status: 'ok', text })
+      return { text }
+    }
+    const { service, until, prompts } = taskService(project, agent, { readChat: async () => said })
+    const { id } = await service.create(taskInput(project.root, { mode, quality: quality('false', 0) }))
+    const rests = () => until(id, (task) => hasSettled(task) && !task.turnId)
+    await service.start(id)
+    await rests()
+    for (const text of ['Почему так?', 'А без сервера?']) {
+      await service.say(id, text)
+      await rests()
+    }
+    const { digest } = await service.modeProfile(id, 'agent')
+    const { agreed = '' } = await service.changeMode({
+      id,
+      mode: 'agent',
+      instruction: 'Сделай',
+      quality: quality('true'),
+      confirmed: true,
+      expectedSequence: (await service.get(id)).events.length,
+      workspaceConsent: { digest, privateData: false },
+    })
+    expect(agreed).toContain('Сначала таблицы, затем экспорт.')
+    expect(agreed).toMatch(/Да, хватит SQLite\.$/)
+    if (mode !== 'check') expect(agreed).toContain('А без сервера?')
+    // What each turn repeats is no part of the talk.
+    expect(agreed).not.toMatch(/приветствие|YeltoCode task/)
+    expect(agreed.length).toBeLessThan(31_000)
+    await service.start(id)
+    expect(prompts.at(-1)).toContain(`Сделай\n\n${agreed}\n\nYeltoCode task`)
+  },
+)
+
 test.each([false, true])(
   'a result is accepted although its copy has changed a private file, also after a change of mode: %s',
   async (changesMode) => {

@@ -1,10 +1,14 @@
-import { type ChatEvent, type ChatQuestion, heardAnswer } from '#shared/programs/chats'
-import { TASK_MODES, type TaskMode } from './modes.ts'
+import { type ChatEvent, type ChatQuestion, capHeadTail, heardAnswer } from '#shared/programs/chats'
+import { TASK_MODES, taskIsReadOnly } from './modes.ts'
+import { withoutRules } from './rules.ts'
 import { type TaskRecord, unheardIn } from './task.ts'
 
+type Agreeing = Pick<TaskRecord, 'mode' | 'instruction' | 'agreed' | 'result' | 'order'>
+
+/** Of one mode. What is left out of a longer talk is its middle: the plan stands before it, and the last answers behind. */
 const MOST_TEXT = 30_000
-/** The latest counts most. */
-const MOST_AGREED = 60_000
+/** The latest counts most. There is room for two long ones, and a message that the agent has not got yet. */
+const MOST_AGREED = 65_000
 
 /** The questions with what the user answered. His hidden answers are for the program alone that asked. */
 const answered = (questions: readonly ChatQuestion[], answers: Record<string, string | string[]>) =>
@@ -13,12 +17,25 @@ const answered = (questions: readonly ChatQuestion[], answers: Record<string, st
     return answer ? [`- ${asked.question} ${answer}`] : []
   })
 
-/** What the user and the agent have settled in a chat: his answers, the last plan, and the agent's last word. */
-function agreementIn(mode: TaskMode, events: readonly ChatEvent[]): string {
+/** What the user has written to the agent, besides the task itself and what earlier modes have settled. */
+function messageIn({ mode, instruction, agreed }: Agreeing, { text: prompt, source }: ChatEvent<'turn.start'>): string {
+  // Where there are checks, most of what the agent is sent says why one has failed.
+  if (source || !taskIsReadOnly(mode)) return ''
+  let { text } = withoutRules(prompt)
+  for (const known of [instruction, agreed]) {
+    if (known && `${text}\n\n`.startsWith(`${known}\n\n`)) text = text.slice(known.length).trimStart()
+  }
+  return text
+}
+
+/** What the user and the agent have settled in a chat: his answers, the last plan, and their talk. */
+function agreementIn(task: Agreeing, events: readonly ChatEvent[]): string {
   const asked = new Map<string, ChatQuestion[]>()
   const answers: string[] = []
+  // The chat itself may have been lost since.
+  const hasAnswer = events.some((event) => event.type === 'turn.end' && event.text)
+  const talk = [{ by: 'Агент', text: hasAnswer ? '' : task.result }]
   let plan = ''
-  let result = ''
   for (const event of events) {
     if (event.type === 'permission.request') {
       asked.set(event.requestId, event.questions ?? [])
@@ -26,23 +43,21 @@ function agreementIn(mode: TaskMode, events: readonly ChatEvent[]): string {
     } else if (event.type === 'permission.resolved') {
       answers.push(...answered(asked.get(event.requestId) ?? [], event.decision.answers ?? {}))
     } else if (event.type === 'plan.revision') plan = event.text
-    else if (event.type === 'turn.end') result = event.text || result
+    else if (event.type === 'turn.start') talk.push({ by: 'Пользователь', text: messageIn(task, event) })
+    else if (event.type === 'turn.end') talk.push({ by: 'Агент', text: event.text })
   }
   const parts = [
     answers.length > 0 && `Ответы пользователя:\n${answers.join('\n')}`,
     plan && `План:\n${plan}`,
-    result !== plan && result,
+    ...talk.map(({ by, text }) => text && text !== plan && `${by}:\n${text}`),
   ].filter(Boolean)
-  return parts.length > 0 ? `Итог режима «${TASK_MODES[mode].label}»:\n${parts.join('\n\n')}`.slice(0, MOST_TEXT) : ''
+  const { label } = TASK_MODES[task.mode]
+  return parts.length > 0 ? `Итог режима «${label}»:\n${capHeadTail(parts.join('\n\n'), MOST_TEXT)}` : ''
 }
 
 /** What the agent of a task's next mode gets besides its instruction. `events` are those of the present mode's chat. */
-export function agreedIn(
-  task: Pick<TaskRecord, 'mode' | 'agreed' | 'result' | 'order'>,
-  events: readonly ChatEvent[],
-): string {
-  const { mode, agreed, result } = task
+export function agreedIn(task: Agreeing, events: readonly ChatEvent[]): string {
   const unheard = unheardIn(task)
   const written = unheard && `Сообщение пользователя, которого агент ещё не получил:\n${unheard}`
-  return [agreed, agreementIn(mode, events) || result, written].filter(Boolean).join('\n\n').slice(-MOST_AGREED)
+  return [task.agreed, agreementIn(task, events), written].filter(Boolean).join('\n\n').slice(-MOST_AGREED)
 }
