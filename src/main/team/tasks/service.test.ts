@@ -536,6 +536,7 @@ test('an agent that asks something in the midst of its work is answered by the u
   const task = await until(id, hasSettled)
   expect(task).toMatchObject({ status: 'paused', result: 'ЮKassa или Stripe?' })
   expect(messages(task).at(-1)).toMatch(/ждёт вашего ответа.*незакоммиченные изменения.*pay\.txt/)
+  expect(task.asks).toBe(true)
   expect(prompts).toHaveLength(2)
 
   await service.say(id, 'Stripe')

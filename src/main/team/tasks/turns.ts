@@ -190,7 +190,7 @@ export class TaskTurns {
       const next = { ...record, chatId: chat, order: given ?? order, outages: retry || isRole ? 0 : undefined }
       const begun = lacksPackages
         ? await this.wait(next, 'Ждёт новых пакетов из папки проекта')
-        : await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order } : {}))
+        : await this.starts.run(() => this.begin(next, workspace, chat, isMessage ? { order, asks: record.asks } : {}))
       this.records.checks.delete(id) // not before: a failure up to here is the validation's to tell
       return begun
     })

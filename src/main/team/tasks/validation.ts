@@ -443,7 +443,7 @@ export class TaskValidation {
     const wasTold = before?.heard && !before.said
     if (wasTold && order.unsavedAt && order.unsavedAt === before.unsavedAt) {
       // It has committed nothing: it was told to repeat its question rather than commit what depends on that.
-      return run.finish('paused', `${MAY_ASK} ${message}`, { error, order: { ...order, heard: true } })
+      return run.finish('paused', `${MAY_ASK} ${message}`, { error, order: { ...order, heard: true }, asks: true })
     }
     if (quality.maxFixAttempts === 0 || (!isNews && fixAttempts >= quality.maxFixAttempts)) {
       return run.finish('paused', message, { error, order })

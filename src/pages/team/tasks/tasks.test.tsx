@@ -331,6 +331,7 @@ test('the tasks of a team show while it is selected, and wait until it launches 
 test.each([
   ['has a result that the user accepts himself', 'running', { status: 'ready', autoMerge: false }],
   ['asks', 'running', { status: 'running' }, 'needs_you'],
+  ['has ended its turn with a question', 'running', { status: 'paused', asks: true }],
   ['is merged in a moment', 'running', { status: 'ready' }, 'idle', null],
   ['has a doubtful result', 'paused', { status: 'ready' }],
   ['was cut off', 'paused', { status: 'paused', cutOff: true }, 'idle', null],

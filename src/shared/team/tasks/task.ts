@@ -217,7 +217,7 @@ export interface TaskRecord {
   error?: string
   /** A stop or a restart came in the midst of its work, and nothing else is wrong with it. */
   cutOff?: true
-  /** Its agent has ended the turn with a question to the user. */
+  /** Its agent has ended the turn with a question to the user, or may have. */
   asks?: true
   /** It stands still for a while, until another agent has ended, say, or a limit is reset, and then goes on by itself. */
   waits?: true

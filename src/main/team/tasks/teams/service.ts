@@ -347,7 +347,9 @@ export class TeamService {
     const stuck = open.find(({ taskId }) => {
       const task = byId.get(taskId)
       // A task without its journal would hold its place for ever.
-      return !task || ['failed', 'archived'].includes(task.status) || (waitsForUser(task) && !repairing.has(taskId))
+      if (!task || ['failed', 'archived'].includes(task.status)) return true
+      // With the user's answer a role goes on by itself, and so does its team.
+      return waitsForUser(task) && !task.asks && !repairing.has(taskId)
     })
     if (stuck) {
       throw new RoleError(

@@ -192,7 +192,9 @@ test('a role that is to begin while the VPN is away waits for it, and its team i
 test('what a role asks the user is answered by him, and not by the next role', async () => {
   const project = taskProject()
   const asked = new Set<string>()
+  let isAway = false
   const { teams, tasks, reaches } = teamOf(project, (copy, prompt) => {
+    if (isAway) return NO_VPN
     const [, id = ''] = /Role: Роль (\w+)/.exec(prompt) ?? []
     const lastLine = /«(.+)» as the last line/.exec(prompt)?.[1]
     if (id && !asked.has(id)) {
@@ -204,14 +206,21 @@ test('what a role asks the user is answered by him, and not by the next role', a
   })
   const roles = [role('a'), role('b', { dependsOn: ['a'], readOnly: true })]
   const { id, steps } = await teams.create(request(project, { mode: 'orchestrator', roles }))
+  await teams.start(id)
   for (const [i, { taskId }] of steps.slice(0, 2).entries()) {
-    await teams.start(id)
-    expect((await reaches(id, 'paused')).error).toContain(`«Роль ${roles[i]!.id}» требует внимания`)
+    await vi.waitFor(async () => expect(await tasks.get(taskId)).toMatchObject({ asks: true }), 60_000)
+    await teams.changed()
     expect(asked.size).toBe(i + 1)
     expect(await tasks.get(taskId)).toMatchObject({ result: expect.stringMatching(/^ЮKassa или Stripe/) })
+    // It is still open when the team was stopped meanwhile, and when the answer could not be sent.
+    await teams.stop(id)
+    await teams.start(id)
+    isAway = true
+    expect(await tasks.say(taskId, 'Stripe')).toMatchObject({ status: 'paused', error: 'Нужен VPN.' })
+    isAway = false
+    await teams.changed()
     await tasks.say(taskId, 'Stripe')
   }
-  await teams.start(id)
   await reaches(id, 'done')
   expect(project.read('pay.txt')).toBe('Stripe')
 })

@@ -52,6 +52,7 @@ const Graph = ({ team: { steps, events } }: { team: TeamRecord }) => {
  */
 const needsUser = ({ state }: TeamRecord, task: TaskRecord, chats: readonly ChatMeta[]) =>
   asksIn(task, chats) ||
+  task.asks ||
   (task.status === 'ready' && !task.autoMerge) ||
   (state === 'paused' && ['failed', 'ready', 'paused'].includes(task.status) && !task.cutOff)
 
