@@ -1389,7 +1389,8 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   }
   const answers = { db: ['PostgreSQL', 'SQLite'], key: 'тайна' }
   const answered = { type: 'permission.resolved', requestId: '1', decision: { behavior: 'allow', answers } }
-  const said = [asked, answered, { type: 'plan.revision', text: 'Сначала таблицы' }] as ChatEvent[]
+  const plan = { type: 'plan.revision', text: `Сначала таблицы${', затем отчёт'.repeat(1500)}` }
+  const said = [asked, answered, plan, { type: 'turn.end', text: 'б'.repeat(40_000) }] as ChatEvent[]
   const agent: AgentTurn = (copy, prompt) => {
     if (prompt.includes('Сделай')) copy.commit({ 'hello.txt': '' })
   }
@@ -1427,6 +1428,7 @@ test('a plan goes on as an implementation, in a copy and a chat of its own, with
   expect(prompts[1]).toContain(
     'Итог режима «План»:\nОтветы пользователя:\n- Какая база данных? SQLite (отмечен вариант «PostgreSQL», при расхождении верно написанное)\n\nПлан:\nСначала',
   )
+  expect(prompts[1]).toContain(`${plan.text}\n\n`) // also when much was said about it
   expect(prompts[1]).not.toContain('тайна')
   await expect(service.changeMode({ ...change, expectedSequence: service.list()[0]?.events.length })).rejects.toThrow(
     'Сменить режим можно только',

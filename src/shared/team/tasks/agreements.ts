@@ -5,9 +5,9 @@ import { type TaskRecord, unheardIn } from './task.ts'
 
 type Agreeing = Pick<TaskRecord, 'mode' | 'instruction' | 'agreed' | 'result' | 'order'>
 
-/** Of one mode. What is left out of a longer talk is its middle: the plan stands before it, and the last answers behind. */
+/** The plan and the talk about it have as much each. What is left out of a longer talk is its middle. */
 const MOST_TEXT = 30_000
-/** The latest counts most. There is room for two long ones, and a message that the agent has not got yet. */
+/** The latest counts most. There is room for a long plan with a long talk, and a message that the agent has not got yet. */
 const MOST_AGREED = 65_000
 
 /** The questions with what the user answered. His hidden answers are for the program alone that asked. */
@@ -49,10 +49,10 @@ function agreementIn(task: Agreeing, events: readonly ChatEvent[]): string {
   const parts = [
     answers.length > 0 && `Ответы пользователя:\n${answers.join('\n')}`,
     plan && `План:\n${plan}`,
-    ...talk.map(({ by, text }) => text && text !== plan && `${by}:\n${text}`),
-  ].filter(Boolean)
+    talk.flatMap(({ by, text }) => (text && text !== plan ? `${by}:\n${text}` : [])).join('\n\n'),
+  ].flatMap((part) => (part ? capHeadTail(part, MOST_TEXT) : []))
   const { label } = TASK_MODES[task.mode]
-  return parts.length > 0 ? `Итог режима «${label}»:\n${capHeadTail(parts.join('\n\n'), MOST_TEXT)}` : ''
+  return parts.length > 0 ? `Итог режима «${label}»:\n${parts.join('\n\n')}` : ''
 }
 
 /** What the agent of a task's next mode gets besides its instruction. `events` are those of the present mode's chat. */
