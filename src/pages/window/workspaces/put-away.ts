@@ -1,7 +1,7 @@
 import { askUser } from '#pages/kit/ui'
 import { mayLeavePages } from '#pages/model/browser'
 import { dropPreparedFolder } from '#pages/model/chats'
-import { confirmArchive } from '#pages/model/statuses'
+import { confirmArchive, runningIn } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { keepBegunTexts, unsentLine, unsentText } from '#pages/programs/terminal'
 import { unsavedBelow } from '#pages/project/files'
@@ -36,10 +36,11 @@ export async function putAway(id: string, how: 'archive' | 'remove'): Promise<vo
   }
 }
 
-/** What goes with the panes, or stays where nobody would look for it. */
+/** What ends or goes with the panes, or stays where nobody would look for it. */
 async function leftIn(panes: readonly Pane[]): Promise<string> {
   const unsent = panes.map(async (pane) => unsentLine(pane, await unsentText(pane.id)))
-  const [unreleased, ...lines] = await Promise.all([unreleasedLines(panes.map(({ id }) => id)), ...unsent])
+  const found = [unreleasedLines(panes.map(({ id }) => id)), runningIn(panes), ...unsent]
+  const [unreleased, ...lines] = await Promise.all(found)
   return [lines.filter(Boolean).join('\n'), unreleased].filter(Boolean).join('\n\n')
 }
 
@@ -50,7 +51,7 @@ export async function deleteWorkspace({ id, name, root, panes, folderSetupPendin
   const question = isUnused ? ends : `${ends} Папка проекта останется на диске.`
   const text = [question, unsavedBelow(root)].filter(Boolean).join('\n\n')
   const more = leftIn(panes)
-  const waiting = 'Проверяем, нет ли невыпущенной работы. Это займёт несколько секунд.'
+  const waiting = 'Проверяем, что ещё выполняется и всё ли выпущено. Это займёт несколько секунд.'
   const agreed = await askUser({ text, more, waiting, confirm: 'Удалить', danger: true })
   if (agreed && (await mayPutAway(id))) await putAway(id, 'remove')
 }

@@ -173,13 +173,18 @@ test('a right click leads to a new name, too', async () => {
 })
 
 test('a workspace is deleted only after the question', async () => {
-  fakeBridge({ ...bridge, paneDraft: async () => ({ text: 'почини вход', shown: '', queued: [] }) })
+  fakeBridge({
+    ...bridge,
+    paneDraft: async () => ({ text: 'почини вход', shown: '', queued: [] }),
+    ptyJob: async () => 'python3',
+  })
   await renderPage(withParts(<Sidebar />, workspacesPart))
   const names = () => useStore.getState().workspaces.map(({ id }) => id)
   await click('.ws-delete')
   expect(query('.ui-question').textContent).toMatch(
     /^Удалить воркспейс «Проект a»\?.* Папка проекта останется на диске\./,
   )
+  expect(query('.ui-question').textContent).toContain('В панели «Панель a» ещё выполняется python3.')
   expect(query('.ui-question').textContent).toContain('«Панель a» остался неотправленный текст: «почини вход».')
   await click('.ui-question button')
   expect(names()).toEqual(['a', 'b', 'c'])
