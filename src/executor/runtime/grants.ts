@@ -32,7 +32,7 @@ function checkedGrant(value: unknown): TaskGrant {
 export class Grants {
   /** When the main process was last heard of. */
   desktopSeenAt = Date.now()
-  choicesMade = 0
+  choicesMade?: number
 
   private readonly grants = new Map<string, TaskGrant>()
   /** By a clock that goes on while the computer sleeps. */
@@ -54,7 +54,7 @@ export class Grants {
     grants = [],
     choices,
     configurations = 0,
-    choicesMade = 0,
+    choicesMade,
     ways,
     path,
   }: Partial<ExecutorConfiguration>): (taskId: string) => boolean {

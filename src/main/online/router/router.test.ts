@@ -262,12 +262,17 @@ test('a pane on the router has to start anew for another model, and no other pan
 
 test('a task that waits for its subscription does not go on for money when the router is chosen, but by another account', async () => {
   const { network } = place
+  const choose = async (name: string) =>
+    network.setPolicy({ claudeAccountId: await network.requests['net:addAccount']('claude', name) })
   const before = network.choicesMade()
+  // The task's turn may still be going on by then.
+  await choose('Второй')
+  const chosen = network.choicesMade()
   await ask()['router:setClaudeDefault'](true)
   await ask()['router:setModel']('vendor/large')
-  expect([network.getPolicy().claudeAccountId, network.choicesMade()]).toEqual([CLAUDE_ROUTER_ID, before])
-  await network.setPolicy({ claudeAccountId: await network.requests['net:addAccount']('claude', 'Второй') })
-  expect(network.choicesMade()).toBe(before + 1)
+  expect([network.getPolicy().claudeAccountId, network.choicesMade()]).toEqual([CLAUDE_ROUTER_ID, undefined])
+  await choose('Третий')
+  expect(new Set([before, chosen, network.choicesMade()]).size).toBe(3)
 })
 
 test("OpenCode's panes have to start anew once the router serves them, with another model, or no longer", async () => {

@@ -98,8 +98,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   limitWays(waysLeft)
   let choicesMade = 0
   guard.on('choicesChanged', () => {
-    // Who waits for his subscription does not want to pay for what it includes.
-    if (guard.getPolicy().claudeAccountId !== CLAUDE_ROUTER_ID) choicesMade++
+    choicesMade++
     limitWays(waysLeft)
     events.emit('choicesChanged')
   })
@@ -342,10 +341,11 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     panesCutOff,
     choices: guard.choices,
     /**
-     * How often `choicesChanged` has come while Claude Code didn't go by the model router. A task that waits for the end of a
-     * limit or an outage tries again when that changes.
+     * How often `choicesChanged` has come: a task that waits for the end of a limit or an outage tries again when that changes.
+     * Nothing while Claude Code goes by the model router: who waits for his subscription does not want to pay for what it
+     * includes.
      */
-    choicesMade: () => choicesMade,
+    choicesMade: () => (guard.getPolicy().claudeAccountId === CLAUDE_ROUTER_ID ? undefined : choicesMade),
     tellChoice: guard.tellChoice,
     /** For who keeps such a choice: notes with which one the pane's program starts. */
     noteChoice: (paneId: string, agent: string, choice: FolderChoice) =>

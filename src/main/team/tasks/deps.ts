@@ -17,7 +17,7 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
     messageId?: string,
   ): Promise<{ ok: boolean; turnId?: string; error?: string; failure?: ProgramFailure }>
   /** See `Network.choicesMade`. */
-  choicesMade(): number
+  choicesMade(): number | undefined
   stop(chatId: string): Promise<unknown>
   /** The user may have deleted it. */
   hasChat(chatId: string): boolean | Promise<boolean>

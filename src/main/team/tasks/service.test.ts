@@ -748,6 +748,29 @@ test.each([
   await reaches(id, 'done')
 })
 
+test('a task that has met a usage limit waits for its reset while the model router would take money, whatever was chosen before', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const project = taskProject()
+  const failure = { kind: 'limit', resetsAt: Date.now() + 4 * 86_400_000 }
+  let choicesMade: number | undefined = 0
+  let turns = 0
+  const atLimit = () => {
+    turns++
+    choicesMade = undefined
+    return { status: 'error', error: 'Лимит исчерпан.', failure }
+  }
+  const { service, until } = taskService(project, atLimit, { choicesMade: () => choicesMade })
+  const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  await service.start(id)
+  await until(id, ({ waits }) => waits === true)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(turns).toBe(1)
+  choicesMade = 2
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(turns).toBe(2))
+})
+
 test.each([
   ['cannot be reached, and is back', 'network', 3, 'done'],
   ['cannot be reached for hours', 'network', Infinity, 'paused'],

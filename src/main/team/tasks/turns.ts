@@ -151,7 +151,7 @@ export class TaskTurns {
   /** Also of tasks in different projects: one that has just been given a place doesn't hold it yet. */
   private readonly starts = serialQueue()
   /** By task: the choices that the user had made when its agent got its last turn. */
-  private readonly choicesOfTurns = new Map<string, number>()
+  private readonly choicesOfTurns = new Map<string, number | undefined>()
 
   constructor(
     private readonly records: TaskRecords,
@@ -290,7 +290,10 @@ export class TaskTurns {
     const patch = { order, outages, error, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
-    const isTooEarly = () => Date.now() < from && this.deps.choicesMade() === this.choicesOfTurns.get(id)
+    const isTooEarly = () => {
+      const choices = this.deps.choicesMade()
+      return Date.now() < from && (choices === undefined || choices === this.choicesOfTurns.get(id))
+    }
     const startLater = async () => {
       const { workspace, chatId } = waiting
       while (workspace && chatId && !run.isOver) {

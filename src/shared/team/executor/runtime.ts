@@ -41,8 +41,8 @@ export interface ExecutorConfiguration {
   settings: ExecutorSettings
   /** Names what the user has chosen of route and login, and this run of the main process. A grant for others no longer holds. */
   choices: string
-  /** How often he has chosen so in that run. Tasks that wait for the end of a limit try again then. */
-  choicesMade: number
+  /** How often he has chosen so in that run. Tasks that wait for the end of a limit try again then, unless it is missing. */
+  choicesMade?: number
   /** How often agent programs have got other servers or plugins, which they read only when they start. Grants stay good. */
   configurations?: number
   /** The proxies through which agent programs may go out; nothing while any way will do. */
