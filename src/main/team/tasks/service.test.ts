@@ -749,26 +749,25 @@ test.each([
 })
 
 test('a task that has met a usage limit waits for its reset while the model router would take money, whatever was chosen before', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
-  onTestFinished(() => void vi.useRealTimers())
   const project = taskProject()
   const failure = { kind: 'limit', resetsAt: Date.now() + 4 * 86_400_000 }
-  let choicesMade: number | undefined = 0
-  let turns = 0
+  const choicesMade = vi.fn((): number | undefined => 0)
+  const hasPlace = vi.fn(() => true)
   const atLimit = () => {
-    turns++
-    choicesMade = undefined
+    choicesMade.mockReturnValue(undefined)
     return { status: 'error', error: 'Лимит исчерпан.', failure }
   }
-  const { service, until } = taskService(project, atLimit, { choicesMade: () => choicesMade })
+  const { service, until } = taskService(project, atLimit, { choicesMade, hasPlace })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
   await until(id, ({ waits }) => waits === true)
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(turns).toBe(1)
-  choicesMade = 2
-  await vi.advanceTimersByTimeAsync(5000)
-  await vi.waitFor(() => expect(turns).toBe(2))
+  choicesMade.mockClear()
+  hasPlace.mockClear()
+  await vi.waitFor(() => expect(choicesMade).toHaveBeenCalled(), 10_000)
+  // A task that may go on asks for its place next.
+  expect(hasPlace).not.toHaveBeenCalled()
+  choicesMade.mockReturnValue(2)
+  await vi.waitFor(() => expect(hasPlace).toHaveBeenCalled(), 10_000)
 })
 
 test.each([
