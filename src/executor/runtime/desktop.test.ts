@@ -164,7 +164,7 @@ async function startClient(
     dist: data,
     settings,
     shell: { broadcast: (...message: unknown[]) => sent.push(message) },
-    network: { choicesMade: () => 0, waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
+    network: { choicesForTasks: () => 0, waysLeft() {}, getPolicy: () => ({ mode: 'system' }) },
     extensionSessions: {
       choices: () => '',
       on() {},

@@ -260,19 +260,20 @@ test('a pane on the router has to start anew for another model, and no other pan
   expect(network.choices()).not.toBe(chosen)
 })
 
-test('a task that waits for its subscription does not go on for money when the router is chosen, but by another account', async () => {
+test('what waits for its subscription does not go on for money when the router is chosen, but by another account', async () => {
   const { network } = place
+  const made = () => [network.choicesMade(), network.choicesForTasks()]
   const choose = async (name: string) =>
     network.setPolicy({ claudeAccountId: await network.requests['net:addAccount']('claude', name) })
   const before = network.choicesMade()
-  // The task's turn may still be going on by then.
+  // A task's turn may still be going on by then.
   await choose('Второй')
-  const chosen = network.choicesMade()
+  expect(made()).toEqual([before + 1, before + 1])
   await ask()['router:setClaudeDefault'](true)
   await ask()['router:setModel']('vendor/large')
-  expect([network.getPolicy().claudeAccountId, network.choicesMade()]).toEqual([CLAUDE_ROUTER_ID, undefined])
+  expect([network.getPolicy().claudeAccountId, ...made()]).toEqual([CLAUDE_ROUTER_ID, before + 1, undefined])
   await choose('Третий')
-  expect(new Set([before, chosen, network.choicesMade()]).size).toBe(3)
+  expect(made()).toEqual([before + 2, before + 2])
 })
 
 test("OpenCode's panes have to start anew once the router serves them, with another model, or no longer", async () => {

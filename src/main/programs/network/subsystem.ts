@@ -96,9 +96,11 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       : undefined
   }
   limitWays(waysLeft)
+  const isOnRouter = () => guard.getPolicy().claudeAccountId === CLAUDE_ROUTER_ID
   let choicesMade = 0
   guard.on('choicesChanged', () => {
-    choicesMade++
+    // Who waits for his subscription does not want to pay for what it includes.
+    if (!isOnRouter()) choicesMade++
     limitWays(waysLeft)
     events.emit('choicesChanged')
   })
@@ -341,11 +343,12 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     panesCutOff,
     choices: guard.choices,
     /**
-     * How often `choicesChanged` has come: a task that waits for the end of a limit or an outage tries again when that changes.
-     * Nothing while Claude Code goes by the model router: who waits for his subscription does not want to pay for what it
-     * includes.
+     * How often `choicesChanged` has come while Claude Code didn't go by the model router. Work that waits for the end of a
+     * limit or an outage tries again when that changes.
      */
-    choicesMade: () => (guard.getPolicy().claudeAccountId === CLAUDE_ROUTER_ID ? undefined : choicesMade),
+    choicesMade: () => choicesMade,
+    /** The same for tasks, whose last turn may be older than other choices. Nothing while Claude Code goes by the router. */
+    choicesForTasks: () => (isOnRouter() ? undefined : choicesMade),
     tellChoice: guard.tellChoice,
     /** For who keeps such a choice: notes with which one the pane's program starts. */
     noteChoice: (paneId: string, agent: string, choice: FolderChoice) =>

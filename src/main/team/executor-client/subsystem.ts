@@ -36,7 +36,7 @@ export interface ExecutorClientDeps {
   dist: string
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
-  network: Pick<Network, 'waysLeft' | 'getPolicy' | 'choicesMade'>
+  network: Pick<Network, 'waysLeft' | 'getPolicy' | 'choicesForTasks'>
   extensionSessions: Pick<ExtensionSessions, 'planProgram' | 'on' | 'choices' | 'loaded' | 'release'>
   harness: Pick<Harness, 'attention'>
   library: Pick<Library, 'on'>
@@ -101,7 +101,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         return {
           settings: chats,
           choices: choices(),
-          choicesMade: network.choicesMade(),
+          choicesMade: network.choicesForTasks(),
           configurations,
           ways: network.waysLeft(),
           path: process.env.PATH,

@@ -37,7 +37,7 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error, a
   const tasks = createTasks({
     threads,
     trees: {} as never,
-    network: { lacksVpn: () => false, choicesMade: () => 0 },
+    network: { lacksVpn: () => false, choicesForTasks: () => 0 },
     backgroundTasks: () => [],
   })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)

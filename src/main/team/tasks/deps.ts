@@ -16,7 +16,7 @@ export interface TaskServiceDeps extends TaskRecordsDeps {
     text: string,
     messageId?: string,
   ): Promise<{ ok: boolean; turnId?: string; error?: string; failure?: ProgramFailure }>
-  /** See `Network.choicesMade`. */
+  /** See `Network.choicesForTasks`. */
   choicesMade(): number | undefined
   stop(chatId: string): Promise<unknown>
   /** The user may have deleted it. */

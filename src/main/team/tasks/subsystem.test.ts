@@ -30,7 +30,7 @@ test('the end of the application waits until it is written down what its last tu
   const deps = {
     threads,
     trees: {},
-    network: { lacksVpn: () => false, choicesMade: () => 0 },
+    network: { lacksVpn: () => false, choicesForTasks: () => 0 },
     backgroundTasks: () => [],
   }
   const { service, quit } = createTasks(deps as unknown as TasksDeps)
@@ -54,7 +54,7 @@ test('a task gets no turn while the VPN that the user demands is away, also when
   const deps = {
     threads,
     trees: {},
-    network: { lacksVpn: () => true, choicesMade: () => 0 },
+    network: { lacksVpn: () => true, choicesForTasks: () => 0 },
     backgroundTasks: () => [],
   }
   const { service } = createTasks(deps as unknown as TasksDeps)

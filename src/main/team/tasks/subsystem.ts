@@ -14,7 +14,7 @@ import { TeamService } from './teams/service.ts'
 export interface TasksDeps {
   threads: Pick<ChatService, 'chats' | 'end' | 'on'>
   trees: TreeCalls
-  network: Pick<Network, 'lacksVpn' | 'choicesMade'>
+  network: Pick<Network, 'lacksVpn' | 'choicesForTasks'>
   /** The executor's, as far as they are known. */
   backgroundTasks(): readonly TaskRecord[]
 }
@@ -53,7 +53,7 @@ export function createTasks({ threads, trees, network, backgroundTasks }: TasksD
         if (network.lacksVpn()) return { ok: false, error: NO_VPN, failure: NO_WAY_OUT }
         return (await threads.chats()).send({ chatId, text, messageId }, 'human')
       },
-      choicesMade: network.choicesMade,
+      choicesMade: network.choicesForTasks,
       stop: async (chatId) => (await threads.chats()).stop(chatId),
       hasChat: async (chatId) => (await threads.chats()).get(chatId) !== undefined,
       removeChat: async (chatId) => (await threads.chats()).remove(chatId),
