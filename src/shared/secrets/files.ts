@@ -268,9 +268,11 @@ const PUBLIC_KEY = new RegExp(
   'g',
 )
 
-/** The wallets of tests are made up, or those of manuals. */
 const TEST =
   /(?:^|\/)(?:_*(?:tests?|fixtures|mocks)_*|specs?|testdata|e2e)\/|(?:^|\/)test_\w+\.py$|[._](?:test|spec|t)\.\w+$/i
+
+/** The wallets and servers of tests are made up, or those of manuals. */
+export const isTest = (path: string): boolean => TEST.test(path)
 
 /**
  * Keys and tokens that can't be anything else, for texts that nobody looks through: sources hold much that is similar. Windows'
@@ -278,6 +280,6 @@ const TEST =
  */
 export function findKeys(text: string, path = ''): string[] {
   const plain = text.replaceAll('\0', '').replace(PUBLIC_KEY, '')
-  const ofPlace = [...(namesServers(path) ? KEYS_OF_SERVERS : []), ...(TEST.test(path) ? [] : [WALLET_KEY.re])]
+  const ofPlace = [...(namesServers(path) ? KEYS_OF_SERVERS : []), ...(isTest(path) ? [] : [WALLET_KEY.re])]
   return [...KEYS, ...LOGINS, ...ofPlace].flatMap((key) => plain.match(key) ?? [])
 }

@@ -8,6 +8,7 @@ import {
   maskSecrets,
   maskText,
   passwordsIn,
+  passwordsOfServers,
   SECRET_PATTERNS,
   scrubPaths,
   scrubWorkCard,
@@ -470,6 +471,66 @@ test.each([
 ])('what only looks like a login does not keep a file out of commits: %s', (text) => {
   expect(findKeys(Buffer.from(text).toString('latin1'), 'README.md')).toEqual([])
 })
+
+const OF_SERVER = 'Qw7kLm92'
+
+test.each([
+  `sshpass -p '${OF_SERVER}' ssh root@185.22.11.9`,
+  `sshpass -p ${OF_SERVER} scp -r dist root@$HOST:/var/www`,
+  `SERVER="185.22.11.9"\nLOGIN="root"\nPASS="${OF_SERVER}"`,
+  `SSH_HOST=shop.ru\r\nSSH_PASSWORD=${OF_SERVER}\r\n`,
+  `ssh root@185.22.11.9 # пароль: ${OF_SERVER}`,
+  `ssh anna@185.22.11.9 "echo '${OF_SERVER}' | sudo -S reboot"`,
+  `plink -pw ${OF_SERVER} root@shop.ru`,
+  `lftp -u shop,${OF_SERVER} ftp.shop.ru; curl -u shop:${OF_SERVER} ftp://185.22.11.9`,
+  `mysql -h 185.22.11.9 -u root -p${OF_SERVER} shop`,
+  `spawn ssh root@185.22.11.9\nexpect "password:"\nsend "${OF_SERVER}\\r"`,
+  `ssh.connect('185.22.11.9', username='root', password='${OF_SERVER}')`,
+  `{ "host": "shop.ru", "username": "root", "password": "${OF_SERVER}" }`,
+  `185.22.11.9 ansible_user=root ansible_password=${OF_SERVER}`,
+  `Сервер: 185.22.11.9 root / ${OF_SERVER}`,
+  `Сервер shop.ru, логин anna, пароль ${OF_SERVER}`,
+  `- **IP:** \`185.22.11.9\`\n- **Логин:** \`root\`\n- **Пароль:** \`${OF_SERVER}\``,
+  `| Сервер      | Логин | Пароль   |\n| 185.22.11.9 | anna  | ${OF_SERVER} |`,
+  `Админка: https://shop.ru/admin, admin / ${OF_SERVER}`,
+])('the password to a server stays out of commits beside its address: %s', (text) => {
+  expect(passwordsOfServers(text, 'deploy.sh')).toEqual([OF_SERVER])
+  expect(passwordsOfServers(Buffer.from(text).toString('latin1'), 'CLAUDE.md')).toEqual([OF_SERVER])
+})
+
+test("the address of a database on a server of one's own stays out of commits with its password", () => {
+  const places = ['185.22.11.9:5432/shop', 'db.shop.ru/shop', 'localhost:5432/shop', '10.0.0.7/shop', 'db/shop']
+  const found = places.filter((place) => passwordsOfServers(`postgres://shop:${OF_SERVER}@${place}`).length > 0)
+  expect(found).toEqual(places.slice(0, 2))
+})
+
+test.each([
+  'sshpass -p "$PASS" ssh root@185.22.11.9 "cd app2 && git pull"',
+  'sshpass -p vagrant ssh vagrant@127.0.0.1',
+  'HOST=185.22.11.9\nPASSWORD=your_password\nPASS=<пароль>\nSSH_PASS=********',
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: as GitHub's workflows write a secret
+  'host: 185.22.11.9\nusername: deploy1\npassword: ${{ secrets.SSH_PASSWORD1 }}',
+  "ssh.connect('185.22.11.9', username=user1, password=os.environ['SSH_PASS1'])",
+  "createTransport({ host: 'smtp.yandex.ru', auth: { user: process.env.USER1, pass: process.env.PASS1 } })",
+  'POSTGRES_PASSWORD: shop1234\nVIRTUAL_HOST: shop.ru\nSMTP_HOST: smtp.yandex.ru\ndns: 8.8.8.8',
+  'MYSQL_ROOT_PASSWORD: root1234\nipv4_address: 172.20.0.5\nports: 0.0.0.0:80:80',
+  'git clone https://github.com/anna/shop.git\nhttp://localhost:3000: логин admin, пароль admin123',
+  "{ email: 'admin@shop.ru', password: 'Admin123!', avatar: 'https://shop.ru/a1.png' }",
+  'Сервер: 185.22.11.9 (root, вход по ключу ~/.ssh/id_ed25519), Ubuntu 22.04, Node20',
+  '| 185.22.11.9 | web-1 | Ubuntu22.04 |\n| 185.22.11.10 | db-1 | Debian12 |',
+  '185.22.11.9 - - [01/Jan/2027:10:00:00 +0000] "GET /a1.html HTTP/1.1" 200 612 "-" "Mozilla/5.0"',
+  'POSTHOG_KEY=phc_a1B2c3D4e5 POSTHOG_HOST=https://eu.posthog.com',
+])('what stands beside an address as well does not keep a file out of commits: %s', (text) => {
+  expect(passwordsOfServers(text, 'README.md')).toEqual([])
+})
+
+test.each(['- ', '---', 'ssh a@', '185.22.11.9 a ', 'root ', 'pass: x1'])(
+  'a megabyte of "%s" does not hold up the search for servers',
+  (piece) => {
+    const text = `${piece.repeat(1_000_000 / piece.length)}\n185.22.11.9 root ${OF_SERVER}`
+    expect(passwordsOfServers(text).at(-1)).toBe(OF_SERVER)
+  },
+)
 
 test.each([
   [

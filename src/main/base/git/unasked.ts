@@ -5,7 +5,15 @@ import { lstat, open, readFile, readlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { words } from '#shared/base'
 import { areSameFiles, firstBytesOf, hasLostName, isInside, isThere } from '#shared/platform'
-import { findKeys, isForLogin, isHarmless, isSecretFile, namesServers, passwordsIn } from '#shared/secrets'
+import {
+  findKeys,
+  isForLogin,
+  isHarmless,
+  isSecretFile,
+  namesServers,
+  passwordsIn,
+  passwordsOfServers,
+} from '#shared/secrets'
 import { buildsIn, isOfBuild } from './builds.ts'
 import { DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
@@ -225,6 +233,33 @@ async function hasNewKey(dir: string, path: string, isNew: boolean): Promise<boo
   return keys.some((key) => !before.includes(key))
 }
 
+/** Whether a release can take out of the file what the user has written there, because the agent's changes lie elsewhere. */
+async function isWrittenApart(dir: string, path: string, original: string): Promise<boolean> {
+  const tip = await runGit(original, ['rev-parse', 'HEAD'])
+  const edit = await runGit(dir, ['diff-tree', '-p', '-U1', '--no-renames', tip.trim(), 'HEAD', '--', path])
+  return runGit(dir, ['apply', '--check', '--reverse', '-'], { input: edit }).then(
+    () => true,
+    () => false,
+  )
+}
+
+/**
+ * The agent has written down the password to a server. That of the user himself is in the copy's last commit, and his agents need
+ * it: there it only counts when a release would take it along.
+ */
+async function hasNewPassword(dir: string, path: string, original = dir): Promise<boolean> {
+  const entry = await lstat(join(dir, path)).catch(() => undefined)
+  if (!entry?.isFile() || entry.size > SEARCHED_MAX_BYTES) return false
+  const passwords = passwordsOfServers(await readFile(join(dir, path), 'latin1').catch(() => ''), path)
+  const isMissingIn = async (checkout: string) => {
+    const committed = await runGit(checkout, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => '')
+    const before = passwordsOfServers(committed, path)
+    return passwords.some((password) => !before.includes(password))
+  }
+  if (passwords.length === 0 || (await isMissingIn(dir))) return passwords.length > 0
+  return original !== dir && (await isMissingIn(original)) && !(await isWrittenApart(dir, path, original))
+}
+
 /**
  * The agent has put a password where the `original` has an example in git. That of the user himself is in the copy's last commit,
  * out of which a release takes it.
@@ -370,7 +405,9 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const decrypted = merging ? new Set() : await decryptedIn(dir, readable)
   // What the user has filled in himself his agents need too, and no release takes it along.
   const hasNewSecret = async (path: string) =>
-    (await hasNewKey(dir, path, added.has(path))) || (original !== undefined && (await isFilledIn(dir, path, original)))
+    (await hasNewKey(dir, path, added.has(path))) ||
+    ((original !== undefined || isAgentsCopy(dir)) && (await hasNewPassword(dir, path, original))) ||
+    (original !== undefined && (await isFilledIn(dir, path, original)))
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (unreadable.has(path)) left.push({ path, reason: 'не читается' })

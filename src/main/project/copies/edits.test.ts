@@ -123,6 +123,28 @@ test('a password that the user has filled in for himself stays loose when an age
   expect(committed()).toBe(secrets('', server).trim())
 })
 
+test('no release has the password to a server: neither one that an agent writes down, nor the one that he has from the user', async () => {
+  const login = 'sshpass -p Qw7kLm92 ssh root@185.22.11.9\n'
+  const { main, app } = await openProject({ 'CLAUDE.md': 'a\nb\nc\n', 'rules.md': '' })
+  main.write({ 'CLAUDE.md': `a\nb\nc\n${login}`, 'own.sh': login })
+  const copy = await app.launch('pane-a')
+  expect([copy.read('CLAUDE.md'), copy.read('own.sh')]).toEqual([`a\nb\nc\n${login}`, login])
+  copy.write({ 'CLAUDE.md': `A\nb\nc\n${login}`, 'rules.md': login, 'deploy.sh': login })
+  expect(await app.ask('pane-a', 'start')).toEqual({
+    code: 0,
+    text: expect.stringMatching(/осталось в твоей копии: deploy\.sh \(внутри ключ.* rules\.md \(внутри ключ/),
+  })
+  expect([main.git('show', 'HEAD:CLAUDE.md'), main.read('CLAUDE.md')]).toEqual(['A\nb\nc', `A\nb\nc\n${login}`])
+  await app.ask('pane-a', 'done')
+  for (const path of ['CLAUDE.md', 'own.sh']) {
+    const given = copy.read(path)
+    copy.write({ [path]: `${given}echo\n` })
+    expect((await app.ask('pane-a', 'start')).text).toContain(`мешает выпуску: ${path} (внутри ключ`)
+    copy.write({ [path]: given })
+  }
+  expect(main.git('log', '-p')).not.toContain('Qw7kLm92')
+})
+
 test('a file that only the user writes opens as he has it, also when he has gone on since his agent got it', async () => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'два', 'смета.csv': '1' })
