@@ -126,7 +126,7 @@ const NO_MADE_UP = String.raw`(?![$<{]|(?:[a-z]{1,20}[_-]){0,4}(?:test|dev|local
  */
 const PASSWORD_OF_BUILD = new RegExp(
   [
-    String.raw`(?<![^\n])(?!${PUBLIC_NAME}|\w{0,60}PUBLI)(?:export )?\w{0,60}(?:pass(?:word|wd|phrase)?|pwd|secret|token|key) ?= ?["']?${NO_MADE_UP}[^\r\n"']{6,99}`,
+    String.raw`(?<![^\n])(?!${PUBLIC_NAME}|\w{0,60}PUBLI)(?:export )?\w{0,60}(?:pass(?:word|wd|phrase)?|pwd|secret|token|key)(?:_base)? ?= ?["']?${NO_MADE_UP}[^\r\n"']{6,99}`,
     String.raw`://([^\s:@/]{0,60}):(?!\1@)${NO_MADE_UP}[^\s@/]{1,99}@(?!localhost|127\.)`,
   ].join('|'),
   'i',

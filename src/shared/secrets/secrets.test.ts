@@ -608,6 +608,7 @@ test('settings for a build that git has get all but passwords', () => {
     'DB_PASSWORD=zimazima',
     'DB_PASSWORD = "zima zima"',
     'export YANDEX_API_KEY=AQVNabcdef12',
+    `SECRET_KEY_BASE=${HEX}`,
     'VITE_DB=postgres://shop:zimazima@db/shop',
     'DB_PASSWORD=shoptest2024',
   ]
