@@ -45,7 +45,7 @@ const SECRET_WORD = /secret(?!ar[iy]|agog|ed(?![a-z\d])|(?:ases?|ions?|ive|ly|om
 const PAPER = /^(?:(?:[^\s_-]+[\s_-]+){4}.*|.+ - \d{4}[a-z]? - .+)\.pdf$/
 const DATA =
   /^\.?[^.]+$|\.(?:json5?|ya?ml|toml|ini|cfg|conf(?:ig)?|properties|plist|xml|tfvars|txt|rtf|csv|tsv|xlsx?|ods|docx?|odt|pdf|zip|7z|rar|t?gz|tar|db|sqlite3?|dat|bin|bak|old|orig|local|gpg|asc|secrets?|credentials?|prod(?:uction)?|staging|dev(?:elopment)?|test)$/
-const TEMPLATE = /\.(?:example|sample|template)$/
+const TEMPLATE = /[._-](?:example|sample|template|tpl|tmpl|dist)$|(?:^|[._-])(?:example|sample|template)\.env$/
 /** Everybody knows its password: with it Android's tools sign what is only for trials. No server needs it. */
 const KEY_FOR_TRIALS = 'debug.keystore'
 /** Sources and texts are about secrets more often than they hold one; their content tells. */

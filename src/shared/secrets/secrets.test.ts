@@ -602,6 +602,20 @@ test.each([
   }
 })
 
+test('an example of settings is for everybody, whichever way its name says so', () => {
+  const examples = [
+    '.env.example',
+    'example.env',
+    'docker/sample.env',
+    '.env.dist',
+    '.env.test.dist',
+    '.env-template',
+    '.env.tpl',
+  ]
+  const own = ['.env', 'prod.env', '.env.local', '.env.distribution', 'examples.env', 'my.env.bak']
+  expect([...examples, ...own].filter(isSecretFile)).toEqual(own)
+})
+
 test('settings for a build that git has get all but passwords', () => {
   const found = (text: string) => passwordsIn('.env.production', `VITE_CART=true\n${text}\nPORT=3000`).length > 0
   const passwords = [
