@@ -498,6 +498,16 @@ test.each([
   expect(passwordsOfServers(Buffer.from(text).toString('latin1'), 'CLAUDE.md')).toEqual([OF_SERVER])
 })
 
+test.each([
+  'sshpass -p anna2024 ssh root@185.22.11.9',
+  'SERVER=185.22.11.9\r\nLOGIN=root\r\nPASS=anna2024\r\n',
+  '{\n  "host": "shop.ru",\n  "protocol": "sftp",\n  "port": 22,\n  "username": "root",\n  "password": "anna2024"\n}',
+  'Сервер: 185.22.11.9 root / anna2024',
+  'ssh root@185.22.11.9, пароль: anna2024',
+])('a simple password counts where it is said of the server: %s', (text) => {
+  expect(passwordsOfServers(text, 'deploy.sh')).toEqual(['anna2024'])
+})
+
 test("the address of a database on a server of one's own stays out of commits with its password", () => {
   const places = ['185.22.11.9:5432/shop', 'db.shop.ru/shop', 'localhost:5432/shop', '10.0.0.7/shop', 'db/shop']
   const found = places.filter((place) => passwordsOfServers(`postgres://shop:${OF_SERVER}@${place}`).length > 0)
@@ -520,6 +530,13 @@ test.each([
   '| 185.22.11.9 | web-1 | Ubuntu22.04 |\n| 185.22.11.10 | db-1 | Debian12 |',
   '185.22.11.9 - - [01/Jan/2027:10:00:00 +0000] "GET /a1.html HTTP/1.1" 200 612 "-" "Mozilla/5.0"',
   'POSTHOG_KEY=phc_a1B2c3D4e5 POSTHOG_HOST=https://eu.posthog.com',
+  'server_name shop.ru;\nlocation ~ \\.php$ { fastcgi_pass php82:9000; }\nlocation / { uwsgi_pass app1:8000; }',
+  "ALLOWED_HOSTS = ['185.22.11.9']\n\nDATABASES = {\n  'USER': 'shop',\n  'PASSWORD': 'shop1234',\n  'HOST': 'db',\n}",
+  'extra_hosts: ["api:185.22.11.9"]\nMYSQL_PASSWORD: shop2024\nSERVER_NAME: shop.ru',
+  'ansible_host: 185.22.11.9\nansible_password: !vault |\n  $ANSIBLE_VAULT;1.1;AES256',
+  'Демо: http://185.22.11.9:3000\nЛогин: demo\nПароль: demo2024\n\nДеплой: ssh root@185.22.11.9',
+  'SSHPASS=$PASS1 sshpass -e ssh root@185.22.11.9\nchown root app2data',
+  "connect({ host: '185.22.11.9', password: form2.newPassword, passphrase: argv.p1! })",
 ])('what stands beside an address as well does not keep a file out of commits: %s', (text) => {
   expect(passwordsOfServers(text, 'README.md')).toEqual([])
 })

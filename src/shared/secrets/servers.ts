@@ -15,16 +15,18 @@ const HOST = [
 ].join('')
 const GIVES = String.raw`["'*\x60]{0,3}[ :=][\s"'*\x60]{0,4}`
 
+/** Before a name: `POSTGRES_PASSWORD` and `SMTP_HOST` are about something else. */
+const OF_SERVER = '(?:(?<![a-z]_?)|(?<=(?:ssh|ftp|deploy|remote|prod|ansible)_?))'
 /** Elsewhere a name is that of somebody's mail, or of a page. */
 const BEFORE_HOST = [
   String.raw`\b(?:ssh|scp|sftp|rsync|ssh-copy-id|sshfs|plink|pscp)\b[^\n]{0,200}[\s'"]\w[\w.-]{0,40}@|\s-h |--host[ =]`,
-  `(?:(?:(?<![a-z]_?)|(?<=(?:ssh|ftp|deploy|remote|prod)_))(?:host|server)(?:_?(?:name|ip|host))?|ssh|ftp|сервер|хост)${GIVES}`,
+  `(?:${OF_SERVER}(?:host|server)(?:_?(?:name|ip|host))?|ssh|ftp|сервер|хост)${GIVES}`,
 ].join('|')
 /** Only who signs in to a server calls it, though a variable may hold the address. */
 const SSHPASS = String.raw`\bsshpass(?: -p|=)(?![^\n]{0,200}@(?:localhost|127\.))`
-const SERVER = new RegExp(`${IP}|(?<=${BEFORE_HOST})${HOST}|${SSHPASS}`, 'gi')
+const SERVER = new RegExp(`(?<!https?://)${IP}|(?<=${BEFORE_HOST})${HOST}|${SSHPASS}`, 'gi')
 /** Also beside passwords that open something else: those of databases for trials, say, stand beside the server for mail. */
-const ANY_HOST = new RegExp(String.raw`(?:://(?:[^\s/@]{1,99}@)?|host${GIVES})${HOST}`, 'gi')
+const ANY_HOST = new RegExp(String.raw`(?:://(?:[^\s/@]{1,99}@)?|host${GIVES})(?:${HOST}|${IP})`, 'gi')
 /** As far from its address a password may stand. */
 const NEAR = 400
 
@@ -40,8 +42,9 @@ const BETWEEN = '(?:[ |/,:;—–]| - ){1,20}'
 /** What only beside an address is a password for certain. */
 const LOGIN = new RegExp(
   [
-    String.raw`(?<=(?<!\p{L})(?:[Пп]ароль|[Pp]ass(?:word)?)(?: is)?[ :=—–-]{1,3}["'\x60]?)${MIXED}`,
-    String.raw`(?<=(?<![\w/.-])(?:root|admin|administrator)["'\x60]?${BETWEEN}["'\x60]?)${MIXED}`,
+    String.raw`(?<=(?<![\p{L}_])(?:[Пп]ароль|[Pp]ass(?:word)?)(?: is)?[ :=—–-]{1,3}["'\x60]?)${MIXED}`,
+    String.raw`(?<=(?<![\w/.-])(?:root|admin|administrator)["'\x60]?(?: / |:)["'\x60]?)${MIXED}`,
+    String.raw`(?<=(?<![\w/.-])(?:root|admin|administrator)["'\x60]?${BETWEEN}["'\x60]?)${RANDOM}${MIXED}`,
     String.raw`(?<=${IP}(?::\d{1,5})?${BETWEEN}(?:\w[\w.\-]{0,31}${BETWEEN})?)${RANDOM}${MIXED}`,
     String.raw`(?<=://[^\s:@/]{0,60}:)${HAS(String.raw`\d`)}[^\s:@/"'<>?#,;|]{6,64}(?=@(?:${IP}|${HOST}))`,
     // As PuTTY, lftp and MySQL get it, then by Expect, PowerShell and `sudo`.
@@ -54,13 +57,17 @@ const LOGIN = new RegExp(
 /** Names of keys are left out: some stand beside an address for every visitor. */
 const NAME = /(?:pass|pwd|парол)[^\n]*$|\s(?:-u|--user)[ =]\S*$/i
 const LONGEST_NAME = 80
+const OTHER_NAME = new RegExp(String.raw`(?!${OF_SERVER})(?:pass|pwd)\w*["']?\s*[:=]\s*["']?$`, 'i')
+/** The line up to the password, with four before it of the same paragraph. */
+const LINES_BEFORE = /(?:[^\n]*[^\s][^\n]*\n){0,4}[^\n]*$/
 
 /** Not what stands behind the quotes: that changes while the password stays. */
 const BARE = /[^"'`(][^"'`]{0,63}/
 const BEHIND = /[,:;.)\]}]+$/
-/** Everybody may know it, or it is a hash. */
+/** Everybody may know it, or it is a hash or a variable. */
 const MADE_UP =
-  /^(?:[a-z]{1,20}[_-]){0,4}(?:(?:[a-z]{0,9}pass(?:word|wd)?|passw0rd|пароль)\d{0,5}|postgres|mysql|root|admin|user|test|demo|guest|example|secret|vagrant|change_?me)(?:[_-][a-z]{1,20}){0,4}$|^your|^12345|(.)\1{4}|^\$\w{1,8}\$/i
+  /^(?:[a-z]{1,20}[_-]){0,4}(?:(?:1?[a-z]{0,9}pass(?:word|wd)?|passw0rd|пароль)\d{0,5}|postgres|mysql|root|admin|user|test|demo|guest|example|secret|vagrant|change_?me)(?:[_-][a-z]{1,20}){0,4}$|^your|^12345|(.)\1{4}|^\$|^!vault|^.{0,5}$/i
+const MEMBER = /^[a-z]+(?:[A-Z][a-z]+)*\d?[?!]?\.[a-z]+(?:[A-Z][a-z]+|\d)*(?!\w)/
 
 /** The text may have been read byte by byte. */
 const decoded = (text: string): string =>
@@ -73,6 +80,16 @@ function isNear(places: RegExp, text: string): (at: number) => boolean {
   const partOf = (at: number) => Math.floor(at / NEAR)
   const parts = new Set(Array.from(text.matchAll(places), ({ index }) => partOf(index)))
   return (at) => [-1, 0, 1].some((away) => parts.has(partOf(at) + away))
+}
+
+/**
+ * Whether it is said of a server: «Сервер: …, пароль: …». Many a password that people make up for trials, for a database in a
+ * container or the first user of a site, only stands in the same text as an address.
+ */
+function isOfServer(text: string, start: number): boolean {
+  const before = LINES_BEFORE.exec(text.slice(Math.max(0, start - NEAR), start))?.[0] ?? ''
+  const behind = /^[^\n]*/.exec(text.slice(start, start + NEAR))?.[0]
+  return !OTHER_NAME.test(before) && (before + behind).search(SERVER) >= 0
 }
 
 /**
@@ -91,8 +108,10 @@ export function passwordsOfServers(bytes: string, path = ''): string[] {
   const others = Array.from(text.matchAll(LOGIN), ({ 0: value, index: start }) => ({ value, start }))
   const found = [...named, ...others].flatMap(({ value, start }) => {
     const password = BARE.exec(value)?.[0].replace(BEHIND, '') ?? ''
-    const counts = isBesideServer(start) || (IS_RANDOM.test(password) && isBesideHost(start))
-    return counts && !MADE_UP.test(password) ? password : []
+    const counts = IS_RANDOM.test(password)
+      ? isBesideServer(start) || isBesideHost(start)
+      : isBesideServer(start) && isOfServer(text, start)
+    return counts && !MADE_UP.test(password) && !MEMBER.test(password) ? password : []
   })
   return [...new Set(found)]
 }

@@ -253,8 +253,8 @@ async function hasNewPassword(dir: string, path: string, original = dir): Promis
   const passwords = passwordsOfServers(await readFile(join(dir, path), 'latin1').catch(() => ''), path)
   const isMissingIn = async (checkout: string) => {
     const committed = await runGit(checkout, ['cat-file', 'blob', `HEAD:${path}`]).catch(() => '')
-    const before = passwordsOfServers(committed, path)
-    return passwords.some((password) => !before.includes(password))
+    // Also where no address stood beside it then.
+    return passwords.some((password) => !committed.includes(password))
   }
   if (passwords.length === 0 || (await isMissingIn(dir))) return passwords.length > 0
   return original !== dir && (await isMissingIn(original)) && !(await isWrittenApart(dir, path, original))

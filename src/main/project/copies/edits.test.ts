@@ -125,16 +125,24 @@ test('a password that the user has filled in for himself stays loose when an age
 
 test('no release has the password to a server: neither one that an agent writes down, nor the one that he has from the user', async () => {
   const login = 'sshpass -p Qw7kLm92 ssh root@185.22.11.9\n'
-  const { main, app } = await openProject({ 'CLAUDE.md': 'a\nb\nc\n', 'rules.md': '' })
+  const known = 'PASS=Zx8nRt41\n'
+  const { main, app } = await openProject({ 'CLAUDE.md': 'a\nb\nc\n', 'rules.md': '', 'old.sh': known })
   main.write({ 'CLAUDE.md': `a\nb\nc\n${login}`, 'own.sh': login })
   const copy = await app.launch('pane-a')
   expect([copy.read('CLAUDE.md'), copy.read('own.sh')]).toEqual([`a\nb\nc\n${login}`, login])
-  copy.write({ 'CLAUDE.md': `A\nb\nc\n${login}`, 'rules.md': login, 'deploy.sh': login })
+  copy.write({
+    'CLAUDE.md': `A\nb\nc\n${login}`,
+    'rules.md': login,
+    'deploy.sh': login,
+    'old.sh': `HOST=185.22.11.9\n${known}`,
+  })
   expect(await app.ask('pane-a', 'start')).toEqual({
     code: 0,
     text: expect.stringMatching(/осталось в твоей копии: deploy\.sh \(внутри ключ.* rules\.md \(внутри ключ/),
   })
   expect([main.git('show', 'HEAD:CLAUDE.md'), main.read('CLAUDE.md')]).toEqual(['A\nb\nc', `A\nb\nc\n${login}`])
+  // Git had this one before its address.
+  expect(main.git('show', 'HEAD:old.sh')).toContain('HOST=')
   await app.ask('pane-a', 'done')
   for (const path of ['CLAUDE.md', 'own.sh']) {
     const given = copy.read(path)
