@@ -64,6 +64,21 @@ test('an agent hears of the project’s notes, and that of a task reads them in 
   expect((await heard({ cwd: main.home }))[0]).toBe(undefined)
 })
 
+test.each([
+  ['edits', 'важные решения записывай туда же'],
+  ['read', 'сам их не меняй'],
+] as const)('a teammate with the access "%s" hears of the notes in its places', async (access, rest) => {
+  const home = createDataFolder()
+  const agent = { name: 'Аня', brief: '', home, access, writeSkills: false, canMessageAgents: false }
+  const { manager, say } = createTestManager({
+    agentContext: async () => ({ agent: { ...agent, places: ['/shop', '/blog', '/docs'] }, memory: [], skills: [] }),
+    notesOf: async (project) => (['/shop', '/docs'].includes(project) ? `${project}/.yeltomemory` : ''),
+  })
+  const { systemPromptFile } = (await say((await manager.create({ kind: 'agent', agentId: 'a' })).id)).config
+  const told = `Память проекта: до работы прочитай нужные заметки прямо в /shop/.yeltomemory и /docs/.yeltomemory, ${rest}.`
+  expect(readFileSync(systemPromptFile, 'utf8')).toContain(told)
+})
+
 test('only in the copy of a task Poetry and Pipenv keep their environments in the project', async () => {
   createDataFolder()
   const { thread, say } = createTestManager()

@@ -40,7 +40,7 @@ async function writeSecret(path: string, value: object): Promise<string> {
 async function prepareContext(
   meta: ChatMeta,
   dir: string,
-  { notes, projectNotes }: { notes: string; projectNotes: string },
+  { notes, ofProject, mayNote }: { notes: string; ofProject: string; mayNote: boolean },
   deps: ChatManagerDeps,
 ) {
   const { kind, engine, readOnly, cwd, agentId, routineRunId } = meta
@@ -52,10 +52,13 @@ async function prepareContext(
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   const notesLeftOut = context && memory && namesLeftOut(context.memory, memory)
   const keepsServices = Boolean(routineRunId && !platform.isWindows)
+  const addDirs = context?.agent.places.filter(Boolean) ?? []
+  const ofPlaces = await Promise.all(addDirs.map((place) => deps.notesOf?.(place)))
+  const folders = [...new Set([ofProject, ...ofPlaces])].filter(Boolean).join(' и ')
+  const projectNotes = folders && aboutNotes(folders, !mayNote || context?.agent.access === 'read')
   const about = { kind, engine, readOnly, isAwaited: isAwaited(meta), keepsServices, cwd, projectNotes, ...context }
   const prompt = [buildSystemPrompt({ ...about, memory, notesLeftOut }), notes].filter(Boolean).join('\n')
   await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
-  const addDirs = context?.agent.places.filter(Boolean) ?? []
   const trusted = await Promise.all(addDirs.map(isTrusted))
   const instructions: Instructions = {
     lasting: buildSystemPrompt({ ...about, memory: [], today: '' }),
@@ -117,13 +120,14 @@ export async function prepareLaunch(
   const allow = isOfTask ? [`Read(/${inRules(dirname(cwd))}/check-*/**)`] : []
   // The copy of a task has no notes. An analysis and OpenCode would have to ask for each that they read outside of it.
   const mayRead = !isOfTask || (!readOnly && engine !== 'opencode')
-  const notes = (meta.kind === 'thread' && mayRead && (await deps.notesOf?.(chosenFor))) || ''
+  const notes = (mayRead && (await deps.notesOf?.(chosenFor))) || ''
   if (isOfTask && notes) allow.push(`Read(/${inRules(notes)}/**)`)
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
   const told = {
     notes: [own.notes, news].filter(Boolean).join('\n'),
-    projectNotes: notes && aboutNotes(notes, readOnly || isOfTask),
+    ofProject: notes,
+    mayNote: !readOnly && !isOfTask,
   }
   const context = await prepareContext(meta, dir, told, deps)
   const { systemPromptFile, instructions, addDirs, untrustedDirs, access } = context

@@ -78,16 +78,18 @@ test.each([
 
 test('agents with and without a copy hear of the notes that somebody has written, where the project is trusted', async () => {
   const { main, app } = await openProject()
-  const heard = async (paneId: string, agent = 'claude') => {
-    const { extras } = await app.launch(paneId, { agent })
+  const heard = async (paneId: string, agent = 'claude', more = {}) => {
+    const { extras } = await app.launch(paneId, { agent, ...more })
     const file = extras.promptFiles?.plain
     const text = file ? readFileSync(file, 'utf8') : extras.configOverrides.join()
     return /Память проекта: .+? прямо в ([^ ,]+), важные решения записывай туда же/.exec(text)?.[1]
   }
   main.write({ '.yeltomemory/.gitignore': '*\n', '.yeltomemory/Память.md': 'Руководство' })
-  expect(await heard('pane-a')).toBe(undefined)
+  const opencode = { customCommand: 'opencode', engineId: 'opencode' }
+  expect([await heard('pane-a'), await heard('pane-o', 'custom', opencode)]).toEqual([undefined, undefined])
   main.write({ '.yeltomemory/база.md': 'Таблицу orders не трогать' })
   expect([await heard('pane-a'), await heard('pane-b', 'codex')]).toEqual(['.yeltomemory', '.yeltomemory'])
+  expect(await heard('pane-o', 'custom', opencode)).toBe('.yeltomemory')
   app.save(['pane-c'], { parallel: false })
   expect(await heard('pane-c')).toBe('.yeltomemory')
 

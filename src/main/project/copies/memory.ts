@@ -143,10 +143,12 @@ export async function joinMemory(copies: Iterable<PaneCopy>): Promise<void> {
   }
 }
 
-/** For the copy's agent; empty where there are no notes. Those that git tracks don't come to the copy by themselves. */
-export async function aboutMemory(paneCopy: PaneCopy): Promise<string> {
-  const notes = await notesForAgents(dirname(foldersOf(paneCopy).main))
+/** For the agent of a copy or in another folder; empty where there are no notes. */
+export async function aboutMemory(place: PaneCopy | string): Promise<string> {
+  const isCopy = typeof place === 'object'
+  const notes = await notesForAgents(isCopy ? dirname(foldersOf(place).main) : place)
   if (!notes) return ''
-  const tracked = await trackedNotes(paneCopy.repo, notes).catch(() => new Set())
-  return aboutNotes(tracked.size > 0 ? notes : MEMORY_FOLDER)
+  // Those that git tracks don't come to the copy by themselves.
+  const isElsewhere = isCopy && (await trackedNotes(place.repo, notes).catch(() => new Set())).size > 0
+  return aboutNotes(isElsewhere ? notes : MEMORY_FOLDER)
 }

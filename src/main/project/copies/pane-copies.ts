@@ -7,11 +7,9 @@ import { IN_COPY } from '#main/base/processes'
 import { claudeProjectKey, locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
-import { notesForAgents } from '#main/project/notes'
 import { serialQueues } from '#shared/base'
 import { isInside, pathKey } from '#shared/platform'
 import { harnessOf } from '#shared/programs/harness'
-import { aboutNotes, MEMORY_FOLDER } from '#shared/project/notes'
 import { trustCopyForClaude } from './claude-trust.ts'
 import { ClosedCopies } from './closed-copies.ts'
 import type { Contents } from './contents/contents.ts'
@@ -89,7 +87,13 @@ export class PaneCopies {
     const participant = PARTICIPANTS.get(program ?? '')
     // A command of the user's own starts in the folder for which he wrote it.
     const takesPart = participant?.onlyGoesOn ? registry.copies.has(paneId) : program === options.agent
-    if (!participant || !takesPart) return this.fillEmptied(options.cwd)
+    if (!participant || !takesPart) {
+      await this.fillEmptied(options.cwd)
+      // OpenCode hears of them without a copy as well.
+      const notes = participant?.onlyGoesOn && (await aboutMemory(options.cwd))
+      if (notes) await participant.instruct(launch, notes)
+      return undefined
+    }
     const lost = !existsSync(requested)
     // The copy in which a conversation began is gone, or another pane works there.
     if (!this.deps.registry.copies.has(paneId) && !inOwnCopy(requested, paneId)) options.cwd = originOf(requested)
@@ -122,8 +126,9 @@ export class PaneCopies {
     if (moved) this.deps.moved(paneId, options.cwd)
     panes.startedIn.set(paneId, options.cwd)
     const rules = place ? await this.instructionsFor(place, program) : instructionsBesideCopies(options.cwd)
-    const notes = typeof place === 'object' ? '' : await notesForAgents(options.cwd)
-    const told = [rules, notes && aboutNotes(MEMORY_FOLDER), news].filter(Boolean).join('\n\n')
+    // The instructions for a copy hold them.
+    const notes = typeof place === 'object' ? '' : await aboutMemory(options.cwd)
+    const told = [rules, notes, news].filter(Boolean).join('\n\n')
     if (told) await participant.instruct(launch, told)
     instructResumed(launch, told, moved)
   }
