@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import { until } from '../../journeys/support/application.ts'
-import { screenShows, typeLine } from '../../journeys/support/terminal.ts'
+import { screenShows } from '../../journeys/support/terminal.ts'
 import { allowTool, createRealUser, givePrompt } from './application.ts'
 
 const { user, prepare } = createRealUser()
@@ -62,7 +62,11 @@ test('a conversation that Claude Code began in the main folder goes on in a copy
   }
   await user.call('POST', '/panes/send', { paneId, text: '/exit' })
   await screenShows(page, paneId, /\$$/)
-  await typeLine(page, paneId, 'claude')
+  // An Enter that comes before his keys reach the shell would be for the program that has just ended.
+  await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
+  await page.keyboard.insertText('claude')
+  await screenShows(page, paneId, /\$ claude$/)
+  await page.keyboard.press('Enter')
   await hearsAnew('три')
   await user.call('POST', '/panes/send', { paneId, text: '/clear' })
   await hearsAnew('четыре')

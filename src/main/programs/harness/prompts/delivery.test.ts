@@ -166,6 +166,18 @@ test('a prompt follows once the program is at work with the one before', async (
   expect(prompts.isTaking('p')).toBe(false)
 })
 
+test('a program that was told to end is waited for no longer than its shell takes to come', async () => {
+  screen.input = 'free'
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 100)
+  onEnter = () => void setTimeout(() => Object.assign(screen, { input: 'blocked' }), 200)
+  const given = prompts.submit('p', '/exit', { skipWait: true })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([await given, prompts.isTaking('p')]).toEqual([OK, true])
+  screen.atShell = true
+  await vi.advanceTimersByTimeAsync(300)
+  expect(prompts.isTaking('p')).toBe(false)
+})
+
 test('text and Enter go apart, and between two prompts comes what the human has typed', async () => {
   const skipWait = true
   const both = Promise.all([

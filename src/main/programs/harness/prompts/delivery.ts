@@ -825,7 +825,7 @@ export class PromptDelivery {
     await pause(this.clock, SUBMIT_DELAY_MS)
   }
 
-  /** Waits until the program is at work with an empty input box, or rests with one. */
+  /** Waits until the program is at work with an empty input box, or rests with one, or has ended. */
   private async promptTaken(paneId: string): Promise<void> {
     let rested = 0
     const isReadable = () => this.inputState(paneId) !== null
@@ -833,6 +833,8 @@ export class PromptDelivery {
       await pause(this.clock, POLL_MS)
       const isFree = this.inputState(paneId) === 'free'
       if (this.probe.asksHuman(paneId) || (isFree && this.shownReady(paneId) === false)) return
+      // The human goes on in its shell.
+      if (this.inputState(paneId) === 'blocked' && (await this.probe.atShell(paneId))) return
       rested = isFree ? rested + POLL_MS : 0
     }
   }
