@@ -6,9 +6,11 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { button, fill, isDisabled, press, renderPage, tick } from '#pages/kit/ui/testing'
 import { useChatMetas } from '#pages/model/chats'
+import { useEnginesStore } from '#pages/model/programs'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
 import { type ChatMeta, EMPTY_USAGE, type LoadedChat } from '#shared/programs/chats'
+import type { DetectedEngine } from '#shared/programs/engines'
 import type { ExecutionSummary } from '#shared/team/executor'
 import {
   emptyWorkspaceConfig,
@@ -613,6 +615,23 @@ test('a plan does not take over that the last task could do all unasked', async 
   await submit()
   const rights = bridge.taskCreate.mock.calls.map(([{ permissionMode }]) => permissionMode)
   expect(rights).toEqual(['bypassPermissions', 'acceptEdits'])
+})
+
+test('who has no Codex begins a task and its roles with what he has, unless he chooses another program', async () => {
+  const forget = () => useEnginesStore.setState(useEnginesStore.getInitialState())
+  forget()
+  onTestFinished(forget)
+  fakeBridge({ ...bridge, enginesDetect: async () => [{ id: 'codex', found: false } as DetectedEngine] })
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await submit()
+  await fillForm()
+  await fill('Команда', 'swarm')
+  await fill('Движок ведущего / интегратора', 'codex')
+  await submit()
+  expect(bridge.taskCreate.mock.lastCall![0].engine).toBe('claude')
+  const { task: lead, roles } = bridge.teamCreate.mock.lastCall![0]
+  expect([lead, ...roles].map(({ engine }) => engine)).toEqual(['codex', 'claude', 'claude', 'claude'])
 })
 
 test('another engine does not get the model of the one before', async () => {

@@ -6,7 +6,7 @@ import type { TrackerItem } from '#shared/project/integrations'
 import { TaskCleanup } from '../cleanup.tsx'
 import { ExecutionStatus } from '../execution-status.tsx'
 import { Fold } from '../fold.tsx'
-import { useDraft, withItem, withRoot } from '../form/draft.ts'
+import { engineOf, useDraft, withItem, withRoot } from '../form/draft.ts'
 import { TaskForm } from '../form/task-form.tsx'
 import { ProjectSetup } from '../project-setup.tsx'
 import { useBoard } from './board-store.ts'
@@ -42,7 +42,7 @@ export function Board() {
     header.current?.scrollIntoView({ block: 'nearest' })
   }
 
-  const { open: formOpen, root, engine, title, instruction } = draft.draft
+  const { open: formOpen, root, title, instruction } = draft.draft
 
   async function importItem(item: TrackerItem) {
     const isBegun = `${title}${instruction}`.trim() !== ''
@@ -111,7 +111,7 @@ export function Board() {
       {open.setup && (
         <ProjectSetup
           root={root}
-          engine={engine}
+          engine={engineOf(draft.draft)}
           instruction={instruction}
           onClose={() => show('setup', false)}
           onReady={(folder) => {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { commonTable, knows } from '#pages/kit/system'
+import { isMissing } from '#pages/model/programs'
 import { useProjectFolders } from '#pages/model/workspaces'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { TrackerItem } from '#shared/project/integrations'
@@ -13,6 +14,7 @@ import {
   type WorkspaceProfile,
 } from '#shared/team/tasks'
 import { qualityOf } from '../quality.ts'
+import { ENGINE_OPTIONS } from '../texts.ts'
 
 export interface Draft {
   /** The user sees the form. */
@@ -30,7 +32,8 @@ export interface Draft {
   /** Described by the user, and without a place in the chosen kind of team. */
   spareRoles?: TeamRole[]
   mode: TaskMode
-  engine: ChatEngineId
+  /** absent until the user chooses one */
+  engine?: ChatEngineId
   autoMerge: boolean
   rights: TaskRights
   /** one on each line */
@@ -41,11 +44,16 @@ export interface Draft {
   privateData: boolean
 }
 
+/** The first that is installed. */
+const usualEngine = (): ChatEngineId => ENGINE_OPTIONS.find(({ value }) => !isMissing(value))?.value ?? 'codex'
+
+export const engineOf = ({ engine = usualEngine() }: Draft): ChatEngineId => engine
+
 export const newRole = (id: string, number: number): TeamRole => ({
   id,
   title: `Роль ${number}`,
   instruction: '',
-  engine: 'codex',
+  engine: usualEngine(),
   dependsOn: [],
   readOnly: false,
 })
@@ -63,9 +71,8 @@ const emptyDraft = (root: string): Draft => ({
   model: '',
   instruction: '',
   teamMode: 'solo',
-  roles: initialTeamRoles(),
+  roles: [],
   mode: 'agent',
-  engine: 'codex',
   autoMerge: true,
   rights: 'acceptEdits',
   commands: '',
@@ -97,13 +104,13 @@ export const withItem = ({ title, body, url }: TrackerItem): Partial<Draft> => (
 })
 
 export function taskInputOf(draft: Draft): TaskCreateInput {
-  const { id, root, title, instruction, engine, model, mode, rights, confirmed, profile, privateData } = draft
+  const { id, root, title, instruction, model, mode, rights, confirmed, profile, privateData } = draft
   return {
     id,
     root,
     title,
     instruction,
-    engine,
+    engine: engineOf(draft),
     ...(model && { model }),
     ...(draft.background && { execution: 'background' }),
     mode,

@@ -11,6 +11,7 @@ import { ENGINE_OPTIONS, MODE_OPTIONS, MODEL_HINT } from '../texts.ts'
 import {
   type Draft,
   type DraftState,
+  engineOf,
   renewSent,
   taskInputOf,
   usesPrivateData,
@@ -69,6 +70,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
   const { roots } = useProjectFolders()
   const workspaces = useStore((store) => store.workspaces)
   const { teamMode, mode, profile, confirmed, root } = draft
+  const engine = engineOf(draft)
   const isTeam = teamMode !== 'solo'
   const isReadOnly = taskIsReadOnly(mode)
   const folders = [...(roots.includes(root) ? [] : [root]), ...roots]
@@ -171,9 +173,9 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
             <Field label={isTeam ? 'Движок ведущего / интегратора' : 'Движок'}>
               <Picker
                 label={isTeam ? 'Движок ведущего / интегратора' : 'Движок'}
-                value={draft.engine}
+                value={engine}
                 options={engines}
-                onChange={(engine) => edit({ engine, model: '' })}
+                onChange={(chosen) => edit({ engine: chosen, model: '' })}
               />
             </Field>
           </Row>
@@ -183,7 +185,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
               maxLength={200}
               placeholder={MODEL_HINT}
               value={draft.model}
-              onChange={(model) => edit({ model })}
+              onChange={(model) => edit({ engine, model })}
             />
           </Field>
           <Field label="Команда">
