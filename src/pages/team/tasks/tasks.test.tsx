@@ -462,6 +462,19 @@ async function fillForm() {
 }
 const submit = () => act(async () => void fireEvent.submit(document.querySelector('form')!))
 
+test('what a project lacked is no longer told once it has it', async () => {
+  const ready = { root: '/app', digest: 'd', state: 'repository' as const, checkpoint: 'c', files: [] }
+  fakeBridge({ ...bridge, projectSetupInspect: async () => ready })
+  bridge.taskCreate.mockRejectedValueOnce(new Error('Нужен Git-проект с первым коммитом'))
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await submit()
+  expect(alertText()).toMatch(/^Нужен Git/)
+  await press(/^Нет Git/)
+  await press('Использовать изолированные задачи')
+  expect(alertText()).toBeUndefined()
+})
+
 test('a task that was begun waits in the form while the user looks at something else', async () => {
   await renderPage(<FollowedBoard />)
   await fillForm()

@@ -116,6 +116,8 @@ export function Board() {
           onClose={() => show('setup', false)}
           onReady={(folder) => {
             draft.edit(withRoot(folder))
+            // It may say that the folder was not ready.
+            useBoard.setState({ error: '' })
             show('setup', false)
           }}
         />
