@@ -2,10 +2,10 @@ import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { useAgentActivity, useAgentStatusStore } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
+import { AgentFailure } from '#pages/programs/network'
 import { Markdown } from '#pages/team/chats'
 import type { GlobalMessage, GlobalTask, GlobalTaskState } from '#shared/assistant'
 import { loginAskedBy } from '#shared/programs/harness'
-import { AgentFailure } from '../failure.tsx'
 import { globalAction } from './store.ts'
 
 const STATES: Record<GlobalTaskState, string> = {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, tip } from '#pages/kit/ui'
+import { AgentFailure } from '#pages/programs/network'
 import type { WorkspaceAgentEntry } from '#shared/assistant'
-import { AgentFailure } from '../failure.tsx'
 
 const STATES = {
   sending: { mark: '…', label: 'отправляю' },

@@ -11,6 +11,7 @@ import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
 import { type ChatMeta, EMPTY_USAGE, type LoadedChat } from '#shared/programs/chats'
 import type { DetectedEngine } from '#shared/programs/engines'
+import { failureText } from '#shared/programs/harness'
 import type { ExecutionSummary } from '#shared/team/executor'
 import {
   emptyWorkspaceConfig,
@@ -434,6 +435,16 @@ test('a card goes on to say why the result was not accepted by itself, and says 
   await act(async () => pages.emit('onTasksChanged', [doubted(doubt, 'Предпросмотр остановлен')]))
   screen.getByText('Предпросмотр остановлен')
   screen.getByText(doubt)
+})
+
+test('who is signed out of the program of a task can sign in on its card', async () => {
+  const programSignIn = vi.fn(async () => ({ ok: true as const }))
+  fakeBridge({ ...bridge, programSignIn, programSignInLink: async () => '' })
+  tasks = [task('T', { status: 'paused', events: happened(failureText('claude', { kind: 'login' })) })]
+  await renderPage(<FollowedBoard />)
+  await press('Войти')
+  expect(programSignIn).toHaveBeenCalledWith('claude')
+  screen.getByText('Вход выполнен.')
 })
 
 test('usage and ports say what is known', async () => {

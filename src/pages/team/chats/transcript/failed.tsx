@@ -1,12 +1,12 @@
 import { createContext, use } from 'react'
 import { Notice, useClock, useRunner } from '#pages/kit/ui'
 import { fmtReset } from '#pages/programs/limits'
+import { useSignIn } from '#pages/programs/network'
 import type { AttachmentRef, ChatEngineId, ChatTurn } from '#shared/programs/chats'
 import { programCan, RESUME_TEXT } from '#shared/programs/harness'
 import type { AccountProvider } from '#shared/programs/network'
 import { withoutRules } from '#shared/team/tasks'
 import { sendBeside } from '../screens/implement-plan.ts'
-import { useSignIn } from '../use-sign-in.tsx'
 
 /** The chat of a transcript as long as it takes messages. */
 export const OpenChat = createContext<{ id: string; engine: ChatEngineId } | undefined>(undefined)

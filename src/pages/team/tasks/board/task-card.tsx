@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { AIMED_CLICKS_ONLY, Button, tip } from '#pages/kit/ui'
 import { useChatMetas } from '#pages/model/chats'
+import { AgentFailure } from '#pages/programs/network'
 import { type AllocatedPort, TASK_MODES, type TaskRecord } from '#shared/team/tasks'
 import { Fold } from '../fold.tsx'
 import { ModeChange } from '../form/mode-change.tsx'
@@ -47,7 +48,7 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       loaded && !failed && chatId !== undefined && !metas.some((chat) => chat.id === chatId),
   )
   const asks = isAsked || chatAsks
-  const last = events.at(-1)?.message
+  const { message: last = '', at = 0 } = events.at(-1) ?? {}
   const doubt = status === 'ready' && candidate?.doubt
   const { next, others } = actionsOf(task, resumable, chatAsks)
   const advice = adviceFor(task)
@@ -58,9 +59,15 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
       <small className="task-status" data-asks={asks || undefined}>
         {asks ? 'Ждёт вас' : STATUS_LABELS[status]} · {TASK_MODES[mode].label}
       </small>
-      {chatAsks && chatId ? <AgentQuestion chatId={chatId} /> : <p>{last}</p>}
+      {chatAsks && chatId ? (
+        <AgentQuestion chatId={chatId} />
+      ) : (
+        <p>
+          <AgentFailure text={last} at={at} />
+        </p>
+      )}
       {/* A preview, for instance, has put its own event in that place. */}
-      {doubt && !last?.startsWith(doubt) && <p>{doubt}</p>}
+      {doubt && !last.startsWith(doubt) && <p>{doubt}</p>}
       {advice && <p>{advice}</p>}
       {result && (
         <Fold summary="Результат" unfolded={mayAsk(task)}>

@@ -1,6 +1,6 @@
 import { Button, FIRST_CLICK_ONLY } from '#pages/kit/ui'
-import { useSignIn } from '#pages/team/chats'
 import { loginAskedBy } from '#shared/programs/harness'
+import { useSignIn } from './use-sign-in.tsx'
 
 interface AgentFailureProps {
   text: string
@@ -10,7 +10,7 @@ interface AgentFailureProps {
   repeat?: (() => void) | undefined
 }
 
-/** Why the own agent could not answer. When nobody is signed in to its program, the user can do so here. */
+/** Why an agent could not answer. When nobody is signed in to its program, the user can do so here. */
 export function AgentFailure({ text, at, repeat }: AgentFailureProps) {
   const program = loginAskedBy(text)
   const [told, signIn] = useSignIn(program, text, at)
