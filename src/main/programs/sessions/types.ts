@@ -120,7 +120,10 @@ export interface SessionStore {
   locateForPane?(sessionId: string, ctx: AdapterContext): string | undefined | Promise<string | undefined>
   /** Between two such programs a conversation moves whole, without the carry limits. */
   universal?: true
-  /** From more characters than these the program could not go on, nor shorten them by itself before the next prompt. */
+  /**
+   * From more characters than these the program could not go on, nor shorten them by itself before the next prompt;
+   * without a number of its own that holds from `continueBudget`.
+   */
   mostChars?: number
   /** Sessions are listed by running the program. */
   slowListing?: true

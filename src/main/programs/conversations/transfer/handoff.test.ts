@@ -496,6 +496,14 @@ test('a plan tells the losses and stores nothing', async () => {
   expect((await plan('codex')).error).toMatch(/^Файла этой сессии ещё нет/)
 })
 
+test('a program whose models take less gets only the latest, since it could not go on from the whole', async () => {
+  const { claude, conversations } = createWorld()
+  for (let turn = 2; turn < 12; turn++) claude.add(...claudeTurn(`в${turn}`, 'о'.repeat(40_000)))
+  const losses = async (to: 'codex' | 'opencode') =>
+    (await conversations.planHandoff({ to, from: claude.from })).losses?.join()
+  expect([await losses('codex'), await losses('opencode')]).toEqual(['', expect.stringMatching(/^не поместилось/)])
+})
+
 test('a copy is a conversation of its own, also within one program', async () => {
   const { claude, conversations, conversationId, handTo } = createWorld()
   await handTo('claude', { paneId: 'p1' })

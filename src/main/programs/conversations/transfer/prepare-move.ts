@@ -11,7 +11,8 @@ type Prepared = WorkingContext | { session: CanonSession }
 
 /** Whether the program can take all that it does not hold yet. */
 function fits({ messages }: CanonSession, target: ProviderId, entry?: LinkEntry): boolean {
-  let room = SESSION_STORES[target].mostChars ?? Number.POSITIVE_INFINITY
+  const { continueBudget, mostChars = continueBudget } = SESSION_STORES[target]
+  let room = mostChars
   return messages.slice(heldBy(entry, messages)).every(({ blocks }) => {
     room -= blocksText(blocks).length
     return room >= 0
