@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { gitToTrust } from '#main/base/git'
 import { locate } from '#main/base/platform'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
-import { fileFailure, platform } from '#shared/platform'
+import { fileFailure, platform, requireDisk, requireFolder } from '#shared/platform'
 import { type CanonSession, renderDigest } from '#shared/programs/canon'
 import type { ChatEngineId, ChatEvent, ChatMeta, ChatSendResult, ChatTurn, TurnSource } from '#shared/programs/chats'
 import { harnessLabel } from '#shared/programs/harness'
@@ -91,6 +91,12 @@ export class Delivery {
       try {
         place = await this.live.reserve(chatId)
         requireWanted()
+        if (place.engine) {
+          const { cwd } = this.records.require(chatId)
+          await requireDisk(cwd)
+          // A program that still runs would make the folder anew, and work there beside the renamed project.
+          requireFolder(cwd)
+        }
         engine = place.engine ?? (await this.makeEngine(chatId, place, news))
         // With each turn: a page shows it until the next message.
         const detail = [place.leftOut, place.waitsFor && newWaits(place.waitsFor)].filter(Boolean).join(' ')

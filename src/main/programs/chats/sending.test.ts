@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
@@ -30,6 +30,22 @@ test('a turn that is refused changes nothing', async () => {
   expect([second, await manager.send({ chatId, text: 'а', model: 'opus' })]).toEqual([BUSY, BUSY])
   expect(manager.get(chatId)?.model).toBeUndefined()
   expect(engines).toMatchObject([{ turns: [{ text: 'привет' }] }])
+})
+
+test('a running program gets no turn once its project was renamed', async () => {
+  const { thread, say, manager, engines } = createTestManager()
+  const project = join(createDataFolder(), 'project')
+  mkdirSync(project)
+  const chatId = await thread({ cwd: project })
+  ;(await say(chatId)).end()
+  renameSync(project, `${project}-2`)
+  expect(await manager.send({ chatId, text: 'дальше' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('Рабочая папка не найдена'),
+  })
+  renameSync(`${project}-2`, project)
+  ;(await say(chatId, 'снова')).end()
+  expect(engines.flatMap(({ turns }) => turns.map(({ text }) => text))).toEqual(['привет', 'снова'])
 })
 
 test('a turn that was taken is in the journal already: a crash at once does not cost it', async () => {
