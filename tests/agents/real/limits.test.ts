@@ -79,12 +79,23 @@ test.each([
   expect(await banner.count()).toBe(0)
 })
 
-test.each(['claude', 'codex'])('%s goes on after the reset, also when the application was closed', async (agent) => {
+test.each([
+  ['claude', 'has chosen to wait'],
+  ['codex', 'has chosen to wait'],
+  ['claude', 'leaves that to the program'],
+])('%s whose user %s goes on after the reset, also when the application was closed', async (agent, wish) => {
   const page = await start()
-  await reachLimit(agent)
-  await page.getByRole('button', { name: /^Ждать до/ }).click()
-  await until('the written wait', () => existsSync(user.path(WAITS)))
-  await user.crashMain()
+  const paneId = await reachLimit(agent)
+  if (wish === 'has chosen to wait') {
+    await page.getByRole('button', { name: /^Ждать до/ }).click()
+    await until('the written wait', () => existsSync(user.path(WAITS)))
+    await user.crashMain()
+  } else {
+    // As long as that is offered, the application itself does not wait.
+    await page.getByRole('button', { name: 'Продолжить: Codex' }).waitFor()
+    await screenShows(page, paneId, /Continuing automatically at .* esc to cancel/)
+    await user.quit()
+  }
   await start({ NODE_OPTIONS: HOURS_LATER })
   // A pane that is not ready is tried again a minute later.
   await asked('Продолжай', 2 * START_MS)

@@ -187,7 +187,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     createLimitFallback({ settings, shell, terminals, network, limits, conversations, harness, paneHands, handoffs }),
   )
   const continuation = add(createContinuation({ shell, terminals, harness, paneHands, conversations }))
-  add(createRenewal({ network, terminals, harness, paneHands, continuation, limitFallback }))
+  add(createRenewal({ network, terminals, harness, paneHands, continuation }))
   const sleep = add(
     createSleep({ settings, shell, terminals, network, harness, paneHands, limitFallback, continuation }),
   )

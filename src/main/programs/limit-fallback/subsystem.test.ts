@@ -139,6 +139,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
   const rows = vi.fn(() => ['❯ ', '  Continuing automatically at 5pm · esc to cancel'])
   const [press, notePane, draft] = [vi.fn(), vi.fn(), { begun: false }]
+  const willContinue = vi.fn(() => false)
   const noteRefusal = vi.fn(() => true)
   const harness = createEvents<Record<string, unknown[]>>('harness')
   const attention = new AttentionQueue(systemClock)
@@ -160,9 +161,9 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     },
     conversations: { on() {}, panes: { paneSession: () => link } },
     paneHands: { press },
-    handoffs: { seeds: { dropSeed() {} } },
+    handoffs: { seeds: { willContinue, dropSeed() {} } },
   }
-  const { isWaiting, keepWait, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
+  const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
   end = async () => void (await Promise.all(quit.saves.map(({ run }) => run())))
   const offer = () => requests['limits:fallbackList']()[0]
   const tellAnew = async () => {
@@ -174,7 +175,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     await tellAnew()
     await settled(() => expect(offer()?.status).toBe('ready'))
   }
-  const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, keepWait, offer }
+  const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, willContinue, offer }
   return { ...seen, agentSessionId, link, terminals, harness, draft, requests, tellAnew, toldAnew }
 }
 
@@ -272,22 +273,31 @@ test.each([
 
 test('a program that waits for the reset by itself may end: the pane still goes on then, if it has said so', async () => {
   const place: LimitCandidateSpec = { kind: 'account', provider: 'codex', accountId: 'codex:other', label: 'Codex' }
-  const { rows, draft, requests, isWaiting, keepWait, offer, toldAnew } = createCodexPane('ask', [place])
+  const { agentSessionId, terminals, rows, willContinue, draft, requests, isWaiting, offer, toldAnew } =
+    createCodexPane('ask', [place])
+  const waitsAtEnd = () => {
+    terminals.emit('ending', 'p')
+    return isWaiting('p')
+  }
   await toldAnew()
   expect(isWaiting('p')).toBe(false)
   rows.mockReturnValueOnce(['❯ ', '  ? for shortcuts'])
-  keepWait('p')
-  expect(isWaiting('p')).toBe(false)
-  keepWait('p')
-  expect([isWaiting('p'), offer()?.waitAt]).toEqual([true, expect.any(Number)])
+  expect(waitsAtEnd()).toBe(false)
+  // The user has had the conversation moved, and the next program goes on at once.
+  willContinue.mockReturnValueOnce(true)
+  expect(waitsAtEnd()).toBe(false)
+  expect([waitsAtEnd(), offer()?.waitAt]).toEqual([true, expect.any(Number)])
+  terminals.emit('exited', { paneId: 'p', exitCode: 0, asked: true })
+  terminals.emit('spawned', { options: { paneId: 'p', agentSessionId } })
+  expect(isWaiting('p')).toBe(true)
 
   // The user's text in its line keeps the program's own wait, though he has called it off.
+  await toldAnew()
   draft.begun = true
   requests['limits:fallbackCancelWait']('p', `${offer()?.id}`)
   requests['limits:fallbackDismiss']('p', `${offer()?.id}`)
   rows.mockReturnValue(["■ You've hit your usage limit. Try again at 11:59 PM.", ...rows()])
-  keepWait('p')
-  expect(isWaiting('p')).toBe(false)
+  expect(waitsAtEnd()).toBe(false)
 })
 
 test.each([

@@ -307,6 +307,12 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     else if (!harness.prompts.asksHuman(paneId) && harness.prompts.hasSentWork(paneId)) takenOver(paneId)
   })
   terminals.on('submitted', (paneId) => harness.prompts.entersWork(paneId) && takenOver(paneId))
+  terminals.on('ending', (paneId) => {
+    // No new program would wait for the reset by itself. The pane may also be moving to where it can go on.
+    if (!waitsItself(paneId) || seeds.willContinue(paneId)) return
+    const { provider = '' } = pane(paneId) ?? {}
+    fallback.keepWait(paneId, limitNoticeOf(provider, rows(paneId).join('\n'), Date.now()))
+  })
   terminals.on('exited', ({ paneId, interrupted, asked }) => {
     if (interrupted) return fallback.interrupted(paneId)
     const wait = waits.get(paneId)
@@ -362,11 +368,6 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     ...subsystem,
     /** The pane will go on by itself after its limit was reset. */
     isWaiting,
-    /** The pane's program is about to end, and no new one would wait for the reset by itself. */
-    keepWait(paneId: string): void {
-      const { provider = '' } = pane(paneId) ?? {}
-      if (waitsItself(paneId)) fallback.keepWait(paneId, limitNoticeOf(provider, rows(paneId).join('\n'), Date.now()))
-    },
     /** The same, or it is about to be decided, or the conversation moves by itself to where it can go on. */
     goesOn: (paneId: string): boolean =>
       isWaiting(paneId) || fallback.list().some((offer) => offer.paneId === paneId && isUnderWay(offer)),

@@ -42,12 +42,11 @@ test('agents that a closed network cuts off start anew, or with the next choice 
         return { ok: hasWay }
       },
     },
-    // What the agent did, and whether it waits for a limit's reset, is known only as long as it runs.
+    // What the agent did is known only as long as it runs.
     continuation: { keepTurn: (paneId: string) => steps.push(`keep ${paneId}`) },
-    limitFallback: { keepWait: (paneId: string) => steps.push(`wait ${paneId}`) },
   } as unknown as RenewalDeps)
   network.emit('choicesChanged')
-  expect(steps.splice(0)).toEqual(['agent', 'ssh'].flatMap((id) => [`keep ${id}`, `wait ${id}`, `kill ${id}`]))
+  expect(steps.splice(0)).toEqual(['agent', 'ssh'].flatMap((id) => [`keep ${id}`, `kill ${id}`]))
   await vi.waitFor(() => expect(steps).toEqual(['start agent', 'start ssh']))
   expect(told.get('sh')).toContain('ходит в сеть напрямую')
   expect(['agent', 'ssh'].map((paneId) => told.get(paneId)?.includes('Беседа сохранится'))).toEqual([true, false])
@@ -98,7 +97,6 @@ test('an agent whose start is refused while the user chooses another way starts 
       },
     },
     continuation: { keepTurn() {} },
-    limitFallback: { keepWait() {} },
   } as unknown as RenewalDeps)
   network.emit('choicesChanged')
   await vi.waitFor(() => expect(tried).toEqual(['no proxy', 'a proxy']))
@@ -143,7 +141,7 @@ test('an agent that was cut off is followed by a new one, which gets what the us
     getAccount: () => undefined,
   }
   const continuation = { restart: async () => true, keepTurn() {} }
-  createRenewal({ network, terminals, harness, paneHands, continuation, limitFallback: { keepWait() {} } })
+  createRenewal({ network, terminals, harness, paneHands, continuation })
   start()
   await until(() => terminals.mirror.screen('p').includes('up'))
   const started: string[] = []

@@ -1,7 +1,6 @@
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
 import { afterKeys, type Harness } from '#main/programs/harness'
-import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Network } from '#main/programs/network'
 import type { PaneHands } from '#main/programs/pane-hands'
 import type { Terminals } from '#main/programs/terminals'
@@ -23,12 +22,11 @@ export interface RenewalDeps {
   harness: Pick<Harness, 'on' | 'isGuessed' | 'queuedIn'> & { prompts: Pick<Harness['prompts'], 'begunText'> }
   paneHands: Pick<PaneHands, 'ensure' | 'change' | 'ending'>
   continuation: Pick<Continuation, 'restart' | 'keepTurn'>
-  limitFallback: Pick<LimitFallback, 'keepWait'>
 }
 
 /** Starts the agents of panes anew whose route or login the user has changed. Those at rest are put to sleep by `sleep`. */
 export function createRenewal(deps: RenewalDeps) {
-  const { network, terminals, harness, paneHands, continuation, limitFallback } = deps
+  const { network, terminals, harness, paneHands, continuation } = deps
   /** Panes whose new programs were refused: the user's next choice may give them a way. */
   const refused = new Set<string>()
   // He may have started it himself, as after connecting his VPN.
@@ -54,7 +52,6 @@ export function createRenewal(deps: RenewalDeps) {
     // What we do not know may be `ssh`.
     terminals.notePane(paneId, harness.isGuessed(paneId) ? CUT_OFF : CUT_OFF + GOES_ON)
     continuation.keepTurn(paneId)
-    limitFallback.keepWait(paneId)
     // The end does not wait for this look. One that comes after it would take the agent's tool servers for jobs.
     const ending = paneHands.ending(paneId).then((tellEnded) => (terminals.isEnding(paneId) ? tellEnded : () => {}))
     terminals.kill(paneId)

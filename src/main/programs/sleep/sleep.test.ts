@@ -44,8 +44,6 @@ let hasLeft: boolean
 let answer: string
 let given: (string | undefined)[]
 const attentionPush = vi.fn()
-/** The program's own wait for a reset ends with it. */
-const keepWait = vi.fn<(isAlive: boolean) => void>()
 let behind: string[]
 let status: AgentStatus
 let skippedMs = 0
@@ -89,7 +87,7 @@ const createSleeper = (over = terminals) =>
       },
     },
     paneHands,
-    limitFallback: { isWaiting: () => false, keepWait: () => keepWait(alive()) },
+    limitFallback: { isWaiting: () => false },
     continuation: { isRunning: () => false, restart: async () => true },
   })
 const asleepAfterRestart = () => createSleeper(createTestTerminals([])).requests['pane:isAsleep'](PANE)
@@ -443,9 +441,7 @@ test('an agent whose account was changed rests only until its next request, whic
   await shows('hello')
   expect(await idle()).toEqual([])
   behind = [PANE]
-  keepWait.mockClear()
   expect(await sleeping.tick()).toEqual([PANE])
-  expect(keepWait.mock.calls).toEqual([[true]])
   await until(() => !alive())
   behind = []
   expect(await submit('prompt')).toBe(true)

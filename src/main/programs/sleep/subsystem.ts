@@ -51,7 +51,7 @@ export interface SleepDeps {
     prompts: Pick<Harness['prompts'], 'hasDraft' | 'draftOf' | 'promptAside' | 'asksHuman' | 'promptReady'>
   }
   paneHands: Pick<PaneHands, 'on' | 'renewBy' | 'relaunch'>
-  limitFallback: Pick<LimitFallback, 'isWaiting' | 'keepWait'>
+  limitFallback: Pick<LimitFallback, 'isWaiting'>
   continuation: Pick<Continuation, 'isRunning' | 'restart'>
 }
 
@@ -160,7 +160,6 @@ export function createSleep(deps: SleepDeps) {
     await files.savePanes([paneId])
     const { answer } = await harness.lastExchange(paneId)
     stillRests()
-    limitFallback.keepWait(paneId)
     // Whoever has begun a line sees it in the next program, and sends it by the new way. Meanwhile the window that shows the
     // pane keeps his keys.
     if (harness.prompts.draftOf(paneId, true)) {

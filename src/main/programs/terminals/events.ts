@@ -34,6 +34,8 @@ export interface TerminalEvents {
   submitted: [paneId: string, text: string]
   /** A batch of the program's output, before any page gets it. */
   output: [paneId: string, data: string]
+  /** The application ends the pane's program next, also to quit: the screen still tells what that was about to do. */
+  ending: [paneId: string]
   /** The program ended. Not announced while the application quits. */
   exited: [exit: PtyExitEvent]
   /** In place of `exited` after `suspend`: the pane will go on later, or be removed; only then `exited` follows. */

@@ -172,6 +172,23 @@ test.each([
   expect(order).toEqual(heard)
 })
 
+test.each<[string, (terminals: ReturnType<typeof start>) => unknown]>([
+  ['killed', ({ requests }) => requests['pty:kill']({ paneId: 't1' })],
+  ['put to sleep', ({ suspend }) => suspend('t1', false)],
+  ['ended with the application', ({ quit }) => quit.first.forEach(({ run }) => void run())],
+])('a program that is %s is announced before, with what it shows', (_, end) => {
+  const terminals = start()
+  const { on, backend, print } = terminals
+  print('waits')
+  const ending = vi.fn(() => expect(backend.kill).not.toHaveBeenCalled())
+  on('ending', ending)
+  end(terminals)
+  expect(ending.mock.calls).toEqual([['t1']])
+  backend.has.mockReturnValue(false)
+  end(terminals)
+  expect(ending).toHaveBeenCalledTimes(1)
+})
+
 test.each([
   { name: 'when its program has ended', removedFirst: false, heard: ['suspended', ...ENDED] },
   { name: 'while its program ends', removedFirst: true, heard: ENDED },

@@ -91,7 +91,10 @@ export function createTerminals(deps: TerminalsDeps) {
     ])
   }
 
+  const tellEnding = (paneId: string) => backend().has(paneId) && events.emit('ending', paneId)
+
   function kill(paneId: string) {
+    tellEnding(paneId)
     output.noteKilled(paneId)
     backend().kill(paneId)
   }
@@ -152,6 +155,7 @@ export function createTerminals(deps: TerminalsDeps) {
     ],
     upkeep: [{ name: 'scrollback', run: () => files.sweepOrphans(savedPaneIds) }],
     quit: {
+      first: [{ name: 'pty', run: () => mirror.all().forEach(tellEnding) }],
       kills: [{ name: 'pty', run: () => backend().shutdown(QUIT_DEADLINES.killMs) }],
       saves: [{ name: 'mirror', run: () => files.saveOnQuit(QUIT_DEADLINES.saveMs - SAVE_RESERVE_MS) }],
     },
@@ -225,6 +229,7 @@ export function createTerminals(deps: TerminalsDeps) {
      * one, to be read meanwhile.
      */
     suspend(paneId: string, inPlace: boolean, answer?: string): void {
+      tellEnding(paneId)
       const data = mirror.keepFullScreen(paneId, answer)
       if (data) pages.broadcast('pty:data', { paneId, data })
       output.noteSuspended(paneId, inPlace)
