@@ -139,6 +139,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
   const terminals = createEvents<Record<string, unknown[]>>('terminals')
   const rows = vi.fn(() => ['❯ ', '  Continuing automatically at 5pm · esc to cancel'])
   const [press, notePane, draft] = [vi.fn(), vi.fn(), { begun: false }]
+  const statusOf = vi.fn(() => 'waiting')
   const willContinue = vi.fn(() => false)
   const noteRefusal = vi.fn(() => true)
   const harness = createEvents<Record<string, unknown[]>>('harness')
@@ -150,7 +151,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     network: { accountOfPane() {}, codexLoginOfPane() {}, reachOf: async () => 'closed' },
     harness: {
       ...harness,
-      statusOf: () => 'waiting',
+      statusOf,
       prompts: { hasDraft: () => draft.begun },
       attention,
     },
@@ -163,7 +164,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     paneHands: { press },
     handoffs: { seeds: { willContinue, dropSeed() {} } },
   }
-  const { isWaiting, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
+  const { isWaiting, goesOn, requests, quit } = createLimitFallback(deps as unknown as LimitFallbackDeps)
   end = async () => void (await Promise.all(quit.saves.map(({ run }) => run())))
   const offer = () => requests['limits:fallbackList']()[0]
   const tellAnew = async () => {
@@ -175,7 +176,7 @@ function createCodexPane(limitFallbackMode: 'ask' | 'auto', places: readonly Lim
     await tellAnew()
     await settled(() => expect(offer()?.status).toBe('ready'))
   }
-  const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, willContinue, offer }
+  const seen = { rows, press, notePane, noteRefusal, attention, isWaiting, goesOn, statusOf, willContinue, offer }
   return { ...seen, agentSessionId, link, terminals, harness, draft, requests, tellAnew, toldAnew }
 }
 
@@ -298,6 +299,16 @@ test('a program that waits for the reset by itself may end: the pane still goes 
   requests['limits:fallbackDismiss']('p', `${offer()?.id}`)
   rows.mockReturnValue(["■ You've hit your usage limit. Try again at 11:59 PM.", ...rows()])
   expect(waitsAtEnd()).toBe(false)
+})
+
+test('a pane goes on later as long as its program waits for the reset by itself, but not when that was killed', () => {
+  const { rows, statusOf, isWaiting, goesOn } = createCodexPane('ask')
+  expect([isWaiting('p'), goesOn('p')]).toEqual([false, true])
+  statusOf.mockReturnValue('idle')
+  expect(goesOn('p')).toBe(false)
+  statusOf.mockReturnValue('waiting')
+  rows.mockReturnValue(['  automatic continue cancelled', '❯ '])
+  expect(goesOn('p')).toBe(false)
 })
 
 test.each([

@@ -368,9 +368,15 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     ...subsystem,
     /** The pane will go on by itself after its limit was reset. */
     isWaiting,
-    /** The same, or it is about to be decided, or the conversation moves by itself to where it can go on. */
+    /**
+     * The same, or its program waits for the reset by itself, or it is about to be decided, or the conversation moves by itself
+     * to where it can go on.
+     */
     goesOn: (paneId: string): boolean =>
-      isWaiting(paneId) || fallback.list().some((offer) => offer.paneId === paneId && isUnderWay(offer)),
+      isWaiting(paneId) ||
+      // A program that was killed leaves its last screen.
+      (waitsItself(paneId) && harness.statusOf(paneId) === 'waiting') ||
+      fallback.list().some((offer) => offer.paneId === paneId && isUnderWay(offer)),
   }
 }
 
