@@ -88,7 +88,7 @@ test.each([
   const paneId = await reachLimit(agent)
   if (wish === 'has chosen to wait') {
     await page.getByRole('button', { name: /^Ждать до/ }).click()
-    await until('the written wait', () => existsSync(user.path(WAITS)))
+    await until('the written wait', () => existsSync(user.path(WAITS)) && user.read(WAITS).waits.length > 0)
     await user.crashMain()
   } else {
     // As long as that is offered, the application itself does not wait.
