@@ -274,8 +274,8 @@ test.each([
 
 test('a program that waits for the reset by itself may end: the pane still goes on then, if it has said so', async () => {
   const place: LimitCandidateSpec = { kind: 'account', provider: 'codex', accountId: 'codex:other', label: 'Codex' }
-  const { agentSessionId, terminals, rows, willContinue, draft, requests, isWaiting, offer, toldAnew } =
-    createCodexPane('ask', [place])
+  const pane = createCodexPane('ask', [place])
+  const { agentSessionId, terminals, rows, statusOf, willContinue, draft, requests, isWaiting, offer, toldAnew } = pane
   const waitsAtEnd = () => {
     terminals.emit('ending', 'p')
     return isWaiting('p')
@@ -284,6 +284,10 @@ test('a program that waits for the reset by itself may end: the pane still goes 
   expect(isWaiting('p')).toBe(false)
   rows.mockReturnValueOnce(['❯ ', '  ? for shortcuts'])
   expect(waitsAtEnd()).toBe(false)
+  // It was killed, and only its last screen is left.
+  statusOf.mockReturnValue('idle')
+  expect(waitsAtEnd()).toBe(false)
+  statusOf.mockReturnValue('waiting')
   // The user has had the conversation moved, and the next program goes on at once.
   willContinue.mockReturnValueOnce(true)
   expect(waitsAtEnd()).toBe(false)

@@ -308,8 +308,9 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
   })
   terminals.on('submitted', (paneId) => harness.prompts.entersWork(paneId) && takenOver(paneId))
   terminals.on('ending', (paneId) => {
-    // No new program would wait for the reset by itself. The pane may also be moving to where it can go on.
-    if (!waitsItself(paneId) || seeds.willContinue(paneId)) return
+    // No new program would wait for the reset by itself. The pane may also be moving to where it can go on, or show the last
+    // screen of a program that was killed.
+    if (!waitsItself(paneId) || harness.statusOf(paneId) === 'idle' || seeds.willContinue(paneId)) return
     const { provider = '' } = pane(paneId) ?? {}
     fallback.keepWait(paneId, limitNoticeOf(provider, rows(paneId).join('\n'), Date.now()))
   })

@@ -7,6 +7,12 @@ const ACTIVE_EVENTS = [...TOOL_EVENTS, 'UserPromptSubmit', 'PermissionRequest', 
 /** The event that begins to make a conversation shorter. */
 export const COMPACTION = 'PreCompact'
 
+/**
+ * Claude Code wanted to go on after its limit's reset, but the computer has slept past that: it leaves that to the human, and
+ * takes any prompt.
+ */
+export const STALE_RESUME = 'quota_auto_resume_stale'
+
 /** Other notifications are reminders: nothing is asked of the human. */
 const WAITING_NOTIFICATIONS = [
   '',
@@ -15,7 +21,7 @@ const WAITING_NOTIFICATIONS = [
   'elicitation_url_dialog',
   'agent_needs_input',
   'worker_permission_prompt',
-  'quota_auto_resume_stale',
+  STALE_RESUME,
 ]
 
 const numberOrZero = (value: unknown): number => numberOnly(value) ?? 0

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { NOT_SERVED } from '#shared/programs/harness'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 import { hookMeansActivity, readClaudeHook } from './hook-post.ts'
-import { AgentStatuses } from './statuses.ts'
+import { AgentStatuses, isOpenQuestion } from './statuses.ts'
 import { stopFailureNeedsHuman, stopFailureRetryKind } from './stop-failure.ts'
 
 let now: number
@@ -33,6 +33,13 @@ it('follows the turn of Claude Code', () => {
   expect(hook('Stop', 5001)).toBeUndefined()
   expect(hook('Notification', 6000, { notificationType: 'idle_prompt' })).toBeUndefined()
   expect(hook('Notification', 6001)?.status).toBe('waiting')
+})
+
+it('takes a limit that was reset while the computer slept for no question: the program waits for any prompt', () => {
+  hook('StopFailure', 1000, { error: 'rate_limit' })
+  const record = hook('Notification', 90_000, { notificationType: 'quota_auto_resume_stale' })
+  expect(record).toMatchObject({ status: 'waiting', error: expect.stringContaining('сброшен') })
+  expect(isOpenQuestion(record)).toBe(false)
 })
 
 it('keeps a question that follows another at once', () => {

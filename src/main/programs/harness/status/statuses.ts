@@ -6,8 +6,8 @@ import {
   START_QUESTION,
 } from '#shared/programs/harness'
 import { type ClaudeHookPost, runsInBackground } from '../claude-hooks.ts'
-import { COMPACTION, isToolEvent, notificationNeedsHuman } from './hook-post.ts'
-import { stopFailureNeedsHuman } from './stop-failure.ts'
+import { COMPACTION, isToolEvent, notificationNeedsHuman, STALE_RESUME } from './hook-post.ts'
+import { LIMIT_RESET, stopFailureNeedsHuman } from './stop-failure.ts'
 
 /**
  * The hooks of tools run in the background, and a script notes its time only once it has started. So the post of a tool
@@ -243,6 +243,8 @@ export class AgentStatuses {
         return error ? { status: 'waiting', error } : { status: 'idle' }
       }
       case 'Notification':
+        // The turn has failed before, and nothing is asked that would keep a prompt back.
+        if (post.notificationType.trim() === STALE_RESUME) return { status: 'waiting', error: LIMIT_RESET }
         return notificationNeedsHuman(post.notificationType) ? { status: 'waiting' } : undefined
       default:
         return undefined

@@ -9,6 +9,7 @@ const ROUTER_BALANCE = 'Баланс Yelto Router закончился'
 export const BROKE_OFF = 'Ход оборвался ошибкой API'
 /** The pane may go on by itself once the limit was reset, or elsewhere. */
 export const LIMIT_REACHED = 'Кончился лимит подписки'
+export const LIMIT_RESET = 'Лимит подписки сброшен. Чтобы агент продолжил, нажмите в панели Enter'
 export const PROGRAM_LOST = 'Программа агента завершилась посреди работы.'
 
 const HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
