@@ -194,6 +194,21 @@ test('text and Enter go apart, and between two prompts comes what the human has 
   expect(held).toEqual([0, 900, false])
 })
 
+test.each([
+  ['почини вход\nсмотри @src/login.ts', 'почини вход\nсмотри @src/login.ts '],
+  ['смотри @src/login.ts и почини', 'смотри @src/login.ts и почини'],
+  ['напиши на ivan@mail.ru', 'напиши на ivan@mail.ru'],
+  ['возьми $imagegen', 'возьми $imagegen '],
+  ['каталог C:\\app\\', 'каталог C:\\app\\ '],
+  ['/clear', '/clear'],
+])('an agent program gets "%s" so that its Enter sends it, and a shell as it is', async (text, given) => {
+  await timed(prompts.submit('p', text, { skipWait: true }))
+  expect(prompts.writtenTo('p')).toEqual([given])
+  Object.assign(screen, { atShell: true, isShellPane: true })
+  await timed(prompts.submit('p', text, { skipWait: true }))
+  expect(typed.map((each) => each.text)).toEqual([given, '', `${text} (commands)`, ''])
+})
+
 test('a program that is held up reads the text before the Enter', async () => {
   screen.output = '❯ '
   setTimeout(() => Object.assign(screen, { output: '❯ задача' }), 2000)

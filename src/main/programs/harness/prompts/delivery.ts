@@ -18,6 +18,7 @@ import type { GoalStop } from '../screens/codex.ts'
 import type { InputState } from './readiness.ts'
 import {
   afterKeys,
+  asPrompt,
   type BegunLine,
   givesWork,
   isEdited,
@@ -636,10 +637,11 @@ export class PromptDelivery {
     })
   }
 
-  private async type(paneId: string, prompt: string, { atShell, signal, letHumanType }: Typing): Promise<Submitted> {
+  private async type(paneId: string, text: string, { atShell, signal, letHumanType }: Typing): Promise<Submitted> {
     const before = this.probe.readBuffer(paneId)
     // In a shell the user may have gone on to another one, by ssh say.
     const takesCommands = atShell || (this.probe.isShellPane(paneId) && !this.keyboard.takesPastes(paneId))
+    const prompt = takesCommands ? text : asPrompt(text)
     const isGiven = takesCommands
       ? this.keyboard.sendCommands(paneId, prompt, false, true)
       : this.keyboard.typeText(paneId, prompt)

@@ -22,8 +22,20 @@ const EDITING = /[\x01-\x07\t\v-\x1f]/
 /** Whether the human sends his line, and does not only begin a new one in it. */
 export const sendsLine = (data: string): boolean => data.replace(NEW_LINES, '').includes('\r')
 
+/** Of a file or a skill, at the end of a line. */
+const BEGUN_NAME = /(?:^|\s)[@$]\S*$/
+
 /** Whether the line ends in the beginning of a command's, a file's or a skill's name, which Tab completes. */
-export const isNameBegun = (line: string): boolean => /^\/\S*$|(?:^|\s)[@$]\S*$/.test(line)
+export const isNameBegun = (line: string): boolean => /^\/\S*$/.test(line) || BEGUN_NAME.test(line)
+
+/**
+ * The text with the blank that lets an Enter send it to an agent program: right behind a name the key would only complete that,
+ * and behind a "\" begin a new line.
+ */
+export function asPrompt(text: string): string {
+  const end = BEGUN_NAME.test(text) || text.endsWith('\\') ? ' ' : ''
+  return text + end
+}
 
 /** Commands of the agent programs that only show or set something. */
 const IDLE_COMMANDS = words(`

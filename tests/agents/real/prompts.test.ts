@@ -1,0 +1,36 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { SpawnOptions } from '#main/programs/terminals'
+import { startPanes } from './panes.ts'
+import { configure, OPENCODE } from './turns.ts'
+
+/** An Enter alone would complete them or begin a new line. */
+const TEXTS = [
+  'ответь 2, смотри @notes.txt',
+  'ответь 3, напиши @ivan',
+  'ответь 4, возьми $imagegen',
+  'ответь 5, каталог C:\\app\\',
+]
+
+test.each<[string, Partial<SpawnOptions>]>([
+  ['Claude Code', { agent: 'claude' }],
+  ['Codex', { agent: 'codex' }],
+  ['OpenCode 1', { agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[1] }],
+  ['OpenCode 2', { agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[2] }],
+])('%s takes a text for a prompt whatever it ends with, also during a turn', async (_name, options) => {
+  const panes = await startPanes()
+  onTestFinished(panes.close)
+  configure(panes)
+  panes.write('project/notes.txt', '')
+  panes.spawn(options)
+  expect(await panes.ready()).toBe(true)
+  const heard = () => panes.model.requests.flatMap(({ prompts }) => prompts.map((prompt) => prompt.trim()))
+  for (const text of TEXTS) {
+    expect([text, await panes.submit(text)]).toEqual([text, { ok: true }])
+    await panes.until(() => heard().includes(text))
+  }
+  await panes.submit('думай 5')
+  await panes.until(() => heard().includes('думай 5'))
+  const next = 'ответь 6, смотри @notes.txt'
+  expect(await panes.submit(next)).toEqual({ ok: true })
+  await panes.until(() => heard().includes(next))
+})
