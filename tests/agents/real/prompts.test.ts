@@ -3,8 +3,9 @@ import type { SpawnOptions } from '#main/programs/terminals'
 import { startPanes } from './panes.ts'
 import { configure, OPENCODE } from './turns.ts'
 
-/** An Enter alone would complete them or begin a new line. */
+/** An Enter alone would complete them, begin a new line or have the shell run them. */
 const TEXTS = [
+  '!!! Срочно: ответь 1',
   'ответь 2, смотри @notes.txt',
   'ответь 3, напиши @ivan',
   'ответь 4, возьми $imagegen',
@@ -16,7 +17,7 @@ test.each<[string, Partial<SpawnOptions>]>([
   ['Codex', { agent: 'codex' }],
   ['OpenCode 1', { agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[1] }],
   ['OpenCode 2', { agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[2] }],
-])('%s takes a text for a prompt whatever it ends with, also during a turn', async (_name, options) => {
+])('%s takes a text for a prompt whatever it begins and ends with, also during a turn', async (_name, options) => {
   const panes = await startPanes()
   onTestFinished(panes.close)
   configure(panes)
@@ -30,7 +31,7 @@ test.each<[string, Partial<SpawnOptions>]>([
   }
   await panes.submit('думай 5')
   await panes.until(() => heard().includes('думай 5'))
-  const next = 'ответь 6, смотри @notes.txt'
+  const next = '!!! ответь 6, смотри @notes.txt'
   expect(await panes.submit(next)).toEqual({ ok: true })
   await panes.until(() => heard().includes(next))
 })

@@ -195,6 +195,8 @@ test('text and Enter go apart, and between two prompts comes what the human has 
 })
 
 test.each([
+  ['!!! Срочно: почини вход', ' !!! Срочно: почини вход'],
+  ['!npm test', '!npm test'],
   ['почини вход\nсмотри @src/login.ts', 'почини вход\nсмотри @src/login.ts '],
   ['смотри @src/login.ts и почини', 'смотри @src/login.ts и почини'],
   ['напиши на ivan@mail.ru', 'напиши на ivan@mail.ru'],

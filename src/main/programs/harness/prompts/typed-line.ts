@@ -29,12 +29,13 @@ const BEGUN_NAME = /(?:^|\s)[@$]\S*$/
 export const isNameBegun = (line: string): boolean => /^\/\S*$/.test(line) || BEGUN_NAME.test(line)
 
 /**
- * The text with the blank that lets an Enter send it to an agent program: right behind a name the key would only complete that,
- * and behind a "\" begin a new line.
+ * The text with the blanks that let an agent program take it for a prompt. An Enter right behind a name would only complete
+ * that, and behind a "\" begin a new line. What follows a "!" is run by the shell, but nobody means "!!! Срочно" so.
  */
 export function asPrompt(text: string): string {
+  const start = text.startsWith('!!') ? ' ' : ''
   const end = BEGUN_NAME.test(text) || text.endsWith('\\') ? ' ' : ''
-  return text + end
+  return start + text + end
 }
 
 /** Commands of the agent programs that only show or set something. */
