@@ -23,7 +23,7 @@ test.each<[string, Partial<SpawnOptions>]>([
   configure(panes)
   panes.write('project/notes.txt', '')
   panes.spawn(options)
-  expect(await panes.ready()).toBe(true)
+  await panes.until(() => panes.ready())
   const heard = () => panes.model.requests.flatMap(({ prompts }) => prompts.map((prompt) => prompt.trim()))
   for (const text of TEXTS) {
     expect([text, await panes.submit(text)]).toEqual([text, { ok: true }])
