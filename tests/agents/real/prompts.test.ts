@@ -3,13 +3,15 @@ import type { SpawnOptions } from '#main/programs/terminals'
 import { startPanes } from './panes.ts'
 import { configure, OPENCODE } from './turns.ts'
 
-/** An Enter alone would complete them, begin a new line or have the shell run them. */
+/** An Enter alone would complete them, begin a new line, or have the shell or the program itself run them. */
 const TEXTS = [
   '!!! Срочно: ответь 1',
   'ответь 2, смотри @notes.txt',
   'ответь 3, напиши @ivan',
   'ответь 4, возьми $imagegen',
   'ответь 5, каталог C:\\app\\',
+  '/logout возвращает 404, ответь 6',
+  '/checkout: падает, ответь 7',
 ]
 
 test.each<[string, Partial<SpawnOptions>]>([
@@ -24,14 +26,15 @@ test.each<[string, Partial<SpawnOptions>]>([
   panes.write('project/notes.txt', '')
   panes.spawn(options)
   await panes.until(() => panes.ready())
-  const heard = () => panes.model.requests.flatMap(({ prompts }) => prompts.map((prompt) => prompt.trim()))
+  const heard = () =>
+    panes.model.requests.flatMap(({ prompts }) => prompts.map((prompt) => prompt.replaceAll('`', '').trim()))
   for (const text of TEXTS) {
     expect([text, await panes.submit(text)]).toEqual([text, { ok: true }])
     await panes.until(() => heard().includes(text))
   }
   await panes.submit('думай 5')
   await panes.until(() => heard().includes('думай 5'))
-  const next = '!!! ответь 6, смотри @notes.txt'
+  const next = '!!! ответь 8, смотри @notes.txt'
   expect(await panes.submit(next)).toEqual({ ok: true })
   await panes.until(() => heard().includes(next))
 })

@@ -39,6 +39,7 @@ export function createAgentControl(deps: AgentControlDeps) {
     statusOf: (paneId) => statuses.agentStatusEventOf(paneId),
     readBuffer: terminals.getBuffer,
     fullScreen: (paneId) => terminals.has(paneId) && terminals.output.termModeTracker(paneId).state.alt,
+    sessionOf: links.paneSession,
     afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
   })
   const prompts = new PromptDelivery(probe, clock, terminals)

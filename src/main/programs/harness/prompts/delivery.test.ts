@@ -71,6 +71,7 @@ beforeEach(() => {
       lacksInputLine: () => screen.lacksInputLine,
       atShell: async () => screen.atShell,
       inFullScreen: async () => false,
+      withPathQuoted: async (_paneId, text) => text,
       isShellPane: () => screen.isShellPane,
     },
     systemClock,
@@ -312,6 +313,7 @@ const probeOf = (rows: string[], status?: AgentStatusEvent) =>
     statusOf: () => status,
     readBuffer: () => '',
     fullScreen: () => false,
+    sessionOf: () => undefined,
     afterParsed: (_paneId, action) => action(),
   })
 

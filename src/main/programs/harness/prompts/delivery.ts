@@ -157,6 +157,8 @@ export interface ReadinessProbe {
   atShell(paneId: string): Promise<boolean | undefined>
   /** In a shell pane an editor or the like has the whole screen: what is typed would be text or keys for it. */
   inFullScreen(paneId: string): Promise<boolean>
+  /** The text as the pane's program does not take it for a command when it begins with a page of a site. */
+  withPathQuoted(paneId: string, text: string): Promise<string>
   /** The pane was made as a shell, so that commands are meant for it. */
   isShellPane(paneId: string): boolean
 }
@@ -638,10 +640,10 @@ export class PromptDelivery {
   }
 
   private async type(paneId: string, text: string, { atShell, signal, letHumanType }: Typing): Promise<Submitted> {
-    const before = this.probe.readBuffer(paneId)
     // In a shell the user may have gone on to another one, by ssh say.
     const takesCommands = atShell || (this.probe.isShellPane(paneId) && !this.keyboard.takesPastes(paneId))
-    const prompt = takesCommands ? text : asPrompt(text)
+    const prompt = takesCommands ? text : asPrompt(await this.probe.withPathQuoted(paneId, text))
+    const before = this.probe.readBuffer(paneId)
     const isGiven = takesCommands
       ? this.keyboard.sendCommands(paneId, prompt, false, true)
       : this.keyboard.typeText(paneId, prompt)

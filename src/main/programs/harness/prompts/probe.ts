@@ -3,6 +3,7 @@ import { isMultiplexer } from '#shared/programs/terminals'
 import { isShellPane, paneHarness } from '../pane-harness.ts'
 import { asksForTrust } from '../screens/question.ts'
 import { isOpenQuestion } from '../status/statuses.ts'
+import { withPathQuoted } from './begun-path.ts'
 import type { ReadinessProbe } from './delivery.ts'
 import {
   asksHuman,
@@ -23,7 +24,7 @@ import {
   showsPart,
   showsTyped,
 } from './readiness.ts'
-import { programInShell, shellTakesInput } from './waiting-shell.ts'
+import { folderInPane, programInShell, shellTakesInput } from './waiting-shell.ts'
 
 export interface ProbeSources {
   /** the visible rows of the pane's screen; none while it has no screen */
@@ -37,13 +38,15 @@ export interface ProbeSources {
   readBuffer(paneId: string): string
   /** The pane's program has the whole screen. */
   fullScreen(paneId: string): boolean
+  /** where the pane's program was started, and what tells it where its files are */
+  sessionOf(paneId: string): { cwd: string; storeEnv?: NodeJS.ProcessEnv } | undefined
   /** Calls back when the rows show all that the program has printed by now. */
   afterParsed(paneId: string, action: () => void): void
 }
 
 /** Reads from a pane whether its agent program takes a prompt. */
 export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
-  const { rows, undimmed, rowsToCursor, typedLines, statusOf, readBuffer, fullScreen, afterParsed } = sources
+  const { rows, undimmed, rowsToCursor, typedLines, statusOf, readBuffer, fullScreen, sessionOf, afterParsed } = sources
   const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
     const shown = rows(paneId)
     return shown ? reader(harnessOnScreen(paneHarness(paneId), shown), shown) : null
@@ -84,6 +87,11 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
     atShell: shellTakesInput,
     inFullScreen: async (paneId) =>
       isShellPane(paneId) && fullScreen(paneId) && !isMultiplexer((await programInShell(paneId)) ?? ''),
+    withPathQuoted: (paneId, text) =>
+      withPathQuoted(text, paneHarness(paneId), async () => {
+        const { cwd = '', storeEnv } = sessionOf(paneId) ?? {}
+        return { folder: (await folderInPane(paneId).catch(() => '')) || cwd, home: storeEnv?.CLAUDE_CONFIG_DIR }
+      }),
     isShellPane,
   }
 }
