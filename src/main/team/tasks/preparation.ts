@@ -9,7 +9,7 @@ import type { TaskRecords } from './records.ts'
 import { runInOrder, TaskRun } from './task-run.ts'
 import { copyWorkspaceFiles } from './workspace/private-files.ts'
 import { inspectWorkspace } from './workspace/profile.ts'
-import { bringBackCopy, named, newFilesIn, restoreFiles } from './worktrees.ts'
+import { bringBackCopy, editsInSubmodules, named, newFilesIn, restoreFiles } from './worktrees.ts'
 
 /** Never rejects: the agent can do much without them. */
 async function bringTools({ root, worktree, sub = '' }: TaskWorkspace): Promise<boolean> {
@@ -101,7 +101,8 @@ export class CopyPreparation {
     }
     // The agent begins with the project as it was committed: neither it nor the user would know of these changes.
     const changed = await restoreFiles(workspace.worktree)
-    const leftBySetup = await newFilesIn(workspace.worktree)
+    // A build may need what it has changed in a submodule.
+    const leftBySetup = [...(await newFilesIn(workspace.worktree)), ...(await editsInSubmodules(workspace.worktree))]
     // Before any agent has been there: what the user approved may also write to the files that he approved.
     const { copies } =
       profile.copies.length > 0 ? await inspectWorkspace(workspace.worktree).catch(() => profile) : profile

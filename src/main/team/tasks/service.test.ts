@@ -5,7 +5,7 @@ import { basename, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DATABASE_HEAD, withGitWrite } from '#main/base/git'
-import { folderAt, type TestFolder } from '#main/base/git/testing'
+import { folderAt, initRepo, type TestFolder } from '#main/base/git/testing'
 import { ReleaseLocks } from '#main/project/copies'
 import { pathKey, platform, writeJsonAtomic } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
@@ -1397,6 +1397,31 @@ test('files that the set-up changes or adds are no work of the task', async () =
     true,
     false,
   ])
+})
+
+test('what an agent has left in a submodule belongs to its result, and what the set-up has changed there does not', async () => {
+  const setup = ['echo 2 > lib/version.txt']
+  const project = taskProject({ '.yelto/workspace.json': JSON.stringify({ version: 1, setup }) })
+  const lib = initRepo(join(project.home, 'lib'), { 'price.txt': '1', 'version.txt': '1\n' })
+  project.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', lib.root, 'lib')
+  project.commit({})
+  const { service, reaches, prompts } = taskService(project, (copy, prompt) => {
+    if (prompt.includes('незакоммиченные изменения: lib/price.txt.')) {
+      copy.git('-C', 'lib', 'commit', '-q', '-m', 'цена', 'price.txt')
+      copy.git('commit', '-q', '-m', 'новая lib', 'lib')
+    } else {
+      copy.write({ 'lib/price.txt': '2', 'hello.txt': '' })
+      copy.git('add', '-A')
+      copy.git('commit', '-q', '-m', 'работа')
+    }
+  })
+  const { digest } = await inspectWorkspace(project.root)
+  const { id } = await service.create(taskInput(project.root, { workspaceConsent: { digest, privateData: false } }))
+  await reaches(id, 'queued')
+  await service.start(id)
+  await reaches(id, 'done')
+  expect(prompts).toHaveLength(2)
+  expect([project.read('lib/price.txt'), project.read('lib/version.txt')]).toEqual(['2', '1\n'])
 })
 
 test('a plan goes on as an implementation, in a copy and a chat of its own, with the private files', async () => {

@@ -5,6 +5,7 @@ import {
   addWorktree,
   branchOf,
   changedEntries,
+  changedSubmodules,
   checkoutState,
   chosenBranch,
   committable,
@@ -63,6 +64,18 @@ export const isTaskCopy = (folder: string, ref: string): boolean => isTaskWorktr
 export const editsIn = async (checkout: string): Promise<string[]> =>
   (await changedEntries(checkout, ...ofLastCommit)).map(({ path }) => path)
 
+/** The same inside of its submodules: no `git add` of the project takes them. */
+export async function editsInSubmodules(checkout: string): Promise<string[]> {
+  const files: string[] = []
+  // Git looks into none of them where one is broken.
+  for (const path of await changedSubmodules(checkout, '--ignore-submodules=untracked').catch(() => [])) {
+    const submodule = join(checkout, path)
+    const edits = [...(await editsIn(submodule)), ...(await editsInSubmodules(submodule))]
+    files.push(...edits.map((file) => `${path}/${file}`))
+  }
+  return files
+}
+
 /** Files of a task's copy that its branch lacks. `heldBack`: nobody should commit them unasked, such as large ones and keys. */
 async function uncommittedIn({ root, worktree, leftBySetup = [] }: TaskWorkspace) {
   const { paths, left } = await committable(worktree)
@@ -72,7 +85,7 @@ async function uncommittedIn({ root, worktree, leftBySetup = [] }: TaskWorkspace
   const isOwn = (path: string) =>
     !idle.has(path) && !leftBySetup.some((entry) => path === entry || (entry.endsWith('/') && path.startsWith(entry)))
   return {
-    unsaved: [...paths.filter(isOwn), ...misnamed],
+    unsaved: [...[...paths, ...(await editsInSubmodules(worktree))].filter(isOwn), ...misnamed],
     heldBack: left.filter(({ path }) => isOwn(path)),
   }
 }

@@ -54,7 +54,7 @@ export interface TaskWorkspace {
   checkpoint: string
   /** where the user's workspace lies in the project, if not at its top: his checks run there */
   sub?: string
-  /** new files of the set-up commands, which are no work of the task; a folder ends with a slash */
+  /** what the set-up commands have added, or changed in submodules, and is no work of the task; a folder ends with a slash */
   leftBySetup?: string[]
   /** the private files as the set-up commands left them */
   privateAfterSetup?: PrivateFileCopy[]
