@@ -34,3 +34,11 @@ test('letters were lost only where a text had them: not in data that tells of su
   })
   expect(await lostLetters(repo.root, from, repo.head())).toEqual(['cart.php'])
 })
+
+test('letters are lost as well where git itself turns Windows-1251 into UTF-8', async () => {
+  const repo = testRepo({ '.gitattributes': '*.pas working-tree-encoding=windows-1251\n', 'notes.md': '' })
+  repo.commit({ 'cart.pas': PRICE, 'fine.pas': PRICE })
+  const from = repo.head()
+  repo.commit({ 'cart.pas': SPOILED, 'fine.pas': Buffer.concat([PRICE, PRICE]), 'notes.md': 'Было «пїЅпїЅ»' })
+  expect(await lostLetters(repo.root, from, repo.head())).toEqual(['cart.pas'])
+})

@@ -33,17 +33,25 @@ export const looseEntries = (dir: string, ...options: string[]) => entriesBy(dir
 export const filesOf = async (repo: string): Promise<string[]> =>
   (await plainFilesIn(await gitDirOf(repo), 'all')) ?? gitList(repo, ['ls-files', '-z'])
 
-/** By their paths those of the files that git stores by way of a filter, with its name. */
-export async function filtersOf(dir: string, paths: readonly string[]): Promise<Map<string, string>> {
+/** By their paths those of the files for which `.gitattributes` gives the attribute a value, with that. */
+export async function valuesOf(
+  attribute: 'filter' | 'working-tree-encoding',
+  dir: string,
+  paths: readonly string[],
+): Promise<Map<string, string>> {
   if (paths.length === 0) return new Map()
-  const fields = await gitList(dir, ['check-attr', '-z', '--stdin', 'filter'], { input: paths.join('\0') })
-  const named = new Map<string, string>()
+  const fields = await gitList(dir, ['check-attr', '-z', '--stdin', attribute], { input: paths.join('\0') })
+  const values = new Map<string, string>()
   for (let at = 0; at + 2 < fields.length; at += 3) {
-    const [path, , filter] = fields.slice(at, at + 3) as [string, string, string]
-    if (!['unspecified', 'unset', 'set'].includes(filter)) named.set(path, filter)
+    const [path, , value] = fields.slice(at, at + 3) as [string, string, string]
+    if (!['unspecified', 'unset', 'set'].includes(value)) values.set(path, value)
   }
-  return named
+  return values
 }
+
+/** By their paths those of the files that git stores by way of a filter, with its name. */
+export const filtersOf = (dir: string, paths: readonly string[]): Promise<Map<string, string>> =>
+  valuesOf('filter', dir, paths)
 
 /** Files in which git was told to overlook edits. */
 export async function overlookedIn(repo: string): Promise<string[]> {
