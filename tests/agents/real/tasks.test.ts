@@ -82,7 +82,8 @@ test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the r
   })
   await tasks.start(id)
   const task = await place.until(() => tasks.list().find(({ status }) => status === 'done'))
-  const checks = task.events.map(({ message }) => message).filter((message) => /^(?:OK|FAIL)/.test(message))
+  // Nor does a check wait for the agent itself, which has computed for most of so short a turn.
+  const checks = task.events.map(({ message }) => message).filter((message) => /^(?:OK|FAIL|Ждёт, не)/.test(message))
   expect([checks, task.fixAttempts]).toEqual([[`FAIL: ${CHECK}`, `OK: ${CHECK}`], 1])
   expect(git('ls-files').split('\n')).toEqual(['hello.txt', 'hint.txt', 'other.txt'])
   // It may wait for a job of hours: Claude Code tells its model the longest time for a command.

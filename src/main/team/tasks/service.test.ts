@@ -116,7 +116,8 @@ test.each([
       }
       vi.setSystemTime(Date.now() + 60_000)
       const { pid = 0, killed } = job
-      const program = { pid, ppid: 1, group: pid, terminal: '', foreground: -1, stopped: false, name: 'python3' }
+      // The command that has started it led its group, and is over.
+      const program = { pid, ppid: 1, group: 1, terminal: '', foreground: -1, stopped: false, name: 'python3' }
       return killed || folder !== workspace?.worktree ? [] : [{ ...program, computedMs: 1 }]
     })
     const checks = { ...quality('test -f hello.txt'), maxFixAttempts }
