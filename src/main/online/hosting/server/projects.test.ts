@@ -90,6 +90,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     'gulp',
     'npx grunt serve',
     'browser-sync start --server src',
+    'expo start --web',
   ].map((command): (typeof CASES)[number] => [
     `one behind ${command}`,
     { 'package.json': { scripts: { start: command, dev: 'vite --host', build: 'vite build' } } },
@@ -122,11 +123,16 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     },
     { runtime: 'static', build: null, root: '' },
   ]),
-  [
-    'pages that nobody can build, but only their developer look at',
-    { 'package.json': { scripts: { start: 'gulp' } }, 'src/index.html': '' },
+  ...(
+    [
+      ['gulp', { 'src/index.html': '' }],
+      ['expo start', { 'index.js': "import App from './App'\nregisterRootComponent(App)" }],
+    ] as const
+  ).map(([command, files]): (typeof CASES)[number] => [
+    `pages that nobody can build, but only their developer look at by ${command}`,
+    { 'package.json': { main: 'index.js', scripts: { start: command } }, ...files },
     { code: 'NO_ENTRY', message: expect.stringContaining('"build"') },
-  ],
+  ]),
   [
     'a server that is started by gulp',
     { 'package.json': { scripts: { start: 'gulp', build: 'gulp build' }, dependencies: { express: '5' } } },

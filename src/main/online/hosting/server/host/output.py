@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 43
+VERSION = 44
 
 writing = threading.Lock()
 

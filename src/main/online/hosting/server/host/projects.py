@@ -40,8 +40,9 @@ DEV_SERVER_RE = re.compile(
 )
 # The first two contain BrowserSync: what one visitor types and presses, it repeats in the pages of all others.
 PREVIEW_RE = re.compile(r"\b(?:browser-sync|lite-server|live-server)(?![\w.-])")
-# For a site they mostly start BrowserSync too. With "&" a program of the project's own may run beside it.
-TASKS_RE = re.compile(BEFORE_COMMAND + r"(?:gulp|grunt)(?:\s[^&]*)?$")
+# For a site the first two mostly start BrowserSync too, and Expo answers all others with an empty page. With "&" a program
+# of the project's own may run beside it.
+TASKS_RE = re.compile(BEFORE_COMMAND + r"(?:gulp|grunt|expo start)(?:\s[^&]*)?$")
 TOOL_SETTINGS_RE = re.compile(r"(?i)\.config\.|gulpfile|gruntfile")
 QUOTED_RE = re.compile(r""""(?:\\.|[^"\\])*"|'[^']*'""")
 OTHER_SCRIPT_RE = re.compile(r"\s*(?:npm|pnpm|yarn)(?:\s+run)?\s+([\w:-]+)\s*")
@@ -457,7 +458,8 @@ def node_kind(wishes, package):
 def runs_in_page(folder, script):
     """`npm init` also names a script that only the page runs."""
     named = r"""\ssrc=["']?(?:\./|/)?{}(?=["'\s>?])""".format(re.escape(script))
-    return re.search(named, read_text(folder, "index.html"))
+    # The latter is how an Expo application begins.
+    return re.search(named, read_text(folder, "index.html")) or "registerRootComponent(" in read_text(folder, script)
 
 
 def last_command(script):
