@@ -123,6 +123,19 @@ test('a snapshot names what is on the page, in few words', async () => {
   end()
 })
 
+test('the password in the address of a page stays out of what is told of the page', async () => {
+  const log = new PageLog()
+  const { driver, view, end } = await drive('', { log })
+  view.on('console', ({ level, text, source, line }) => log.console(level, text, source, line))
+  const html = `<a href=/a>Дальше</a> <a href=#b>Ниже</a><img src=/refused><script>console.log('начало')</script>`
+  await driver.navigate(pageOf(html, site.replace('//', '//anna:secret@')))
+  expect(view.url()).toContain('anna:secret@')
+  expect((await driver.snapshot()).text).toMatch(/^link "Дальше" → \/a e1\nlink "Ниже" → #b e2/)
+  await vi.waitFor(() => expect(log.messages.map(({ text }) => text)).toContain(`GET ${site}/refused — 404`))
+  expect(log.messages.find(({ text }) => text === 'начало')?.source).toMatch(`${site}/page`)
+  end()
+})
+
 const NOTE = 'onclick="document.title = this.id"'
 
 interface Hard {

@@ -29,8 +29,11 @@ const fileUrl = (path: string): string =>
       .replaceAll('\\', '/'),
   ).replace(/[?#]/g, encodeURIComponent)}`
 
-/** For whoever reads it. The address of a picture may be the picture itself, and take seconds to draw. */
-export const readableUrl = (url: string): string => cut(url, 2000)
+/**
+ * For whoever reads it, also an agent: without the password that it may begin with. The address of a picture may be the
+ * picture itself, and take seconds to draw.
+ */
+export const readableUrl = (url: string): string => cut(url.replace(/^(https?:\/\/)[^/?#]*@/i, '$1'), 2000)
 
 export const isWebUrl = (url: string): boolean => /^https?:/i.test(url)
 

@@ -1,3 +1,4 @@
+import { readableUrl } from '#shared/browser'
 import { Secrets } from './secrets.ts'
 import type { PageLogWriter } from './types.ts'
 
@@ -45,12 +46,18 @@ export class PageLog implements PageLogWriter {
     // Scripts of the browser itself.
     if (/^(?:chrome|devtools|chrome-extension):/.test(source)) return
     const known = LEVELS.includes(level) ? level : 'info'
-    const place = { seq: ++this.seq, at: Date.now(), page: this.page, source: this.secrets.strike(source), line }
+    const place = {
+      seq: ++this.seq,
+      at: Date.now(),
+      page: this.page,
+      source: this.secrets.strike(readableUrl(source)),
+      line,
+    }
     this.messages.push({ ...place, level: known, text: this.secrets.strike(text).slice(0, TEXT_LENGTH) })
     this.dropped += this.messages.splice(0, this.messages.length - MESSAGES).length
   }
 
   network({ method, url, status, error }: Parameters<PageLogWriter['network']>[0]): void {
-    this.console('error', `${method} ${url} — ${error || status}`)
+    this.console('error', `${method} ${readableUrl(url)} — ${error || status}`)
   }
 }

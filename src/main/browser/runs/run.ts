@@ -5,7 +5,7 @@ import {
   type SnapshotResult,
 } from '#main/browser/automation'
 import { messageOf } from '#shared/base'
-import type { BrowserRunEvent, BrowserRunEvidence, BrowserRunRecord } from '#shared/browser'
+import { type BrowserRunEvent, type BrowserRunEvidence, type BrowserRunRecord, readableUrl } from '#shared/browser'
 import { ACTIONS_HELP, type Action, type Decision, describeAction, readDecision } from './decision/actions.ts'
 import type { ChatModel } from './decision/chat-model.ts'
 import type { Helper } from './helper.ts'
@@ -121,7 +121,7 @@ export async function pursue(run: Run): Promise<void> {
       Object.keys(request.inputs).length > 0 &&
         `Подписи данных пользователя: ${Object.keys(request.inputs).join(', ')}`,
       done.length > 0 && `Уже сделано:\n${done.slice(-REMEMBERED).join('\n')}`,
-      `Страница: ${title}\nАдрес: ${url}\n${text.slice(0, most)}`,
+      `Страница: ${title}\nАдрес: ${readableUrl(url)}\n${text.slice(0, most)}`,
       isPart && 'Это только начало страницы: дальше на ней есть ещё.',
     ]
       .filter(Boolean)

@@ -26,7 +26,8 @@ import { addToProject } from './access/claude.ts'
 import { createBrowserTools } from './index.ts'
 
 const AGENT = 'agent-1'
-const PAGE = { url: 'http://site.test/', title: 'Сайт' }
+/** The human has opened it with his password. */
+const PAGE = { url: 'http://anna:secret@site.test/', title: 'Сайт' }
 
 let home: string
 let project: string

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { gitRevision, openJournal, prefixOf, topLevelOf, withGitWrite } from '#main/base/git'
 import { PICTURE_BYTES, picturesIn } from '#main/base/platform'
-import type { DesignNote, PickRecord } from '#shared/browser'
+import { type DesignNote, type PickRecord, readableUrl } from '#shared/browser'
 import { digestNow, sourceFileOf } from './source-file.ts'
 
 const TEXT_LENGTH = 8000
@@ -147,7 +147,7 @@ export class DesignReviewService {
     if (!reviewedStale && chosen.some(({ stale }) => stale))
       throw new Error('Есть устаревшие замечания. Сравните снимки и подтвердите их актуальность.')
     const lines = chosen.map(({ id, text, url, selector, role, name, component, source, revision, stale }) =>
-      JSON.stringify({ id, text, url, selector, role, name, component, source, revision, stale }),
+      JSON.stringify({ id, text, url: readableUrl(url), selector, role, name, component, source, revision, stale }),
     )
     return [INSTRUCTION, ...lines].join('\n\n')
   }

@@ -40,8 +40,10 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     if (!/^(?:https?|mailto|tel):/.test(String(link.href))) return ''
     const { origin, pathname, search } = location
     const page = `${origin}${pathname}${search}`
-    const isHere = link.href.startsWith(`${page}#`)
-    const address = isHere ? link.hash : link.href.replace(link.origin === origin ? origin : '', '')
+    // A link within the site repeats the password with which the page was opened.
+    const href = link.origin === origin ? link.href.replace(/^(https?:\/\/)[^/?#]*@/, '$1') : link.href
+    const isHere = href.startsWith(`${page}#`)
+    const address = isHere ? link.hash : href.replace(link.origin === origin ? origin : '', '')
     const readable = address.replace(/(?:%[89a-f][\da-f])+/gi, (bytes) => {
       try {
         return decodeURIComponent(bytes)

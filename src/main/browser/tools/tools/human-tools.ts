@@ -1,6 +1,7 @@
 // Where the agent needs the human, and what the human has shown or entrusted to it.
 
 import { ToolError } from '#main/base/rpc'
+import { readableUrl } from '#shared/browser'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
 import { pageLine } from './page-tools.ts'
 import { renderPickDossier } from './pick-dossier.ts'
@@ -90,7 +91,7 @@ export const HUMAN_TOOLS: readonly BrowserTool[] = [
       const id = call.text('id')
       if (!id) {
         return picks.length > 0
-          ? picks.map(({ id, role, tag, name, url }) => `${id} ${role || tag} «${name}» ${url}`).join('\n')
+          ? picks.map(({ id, role, tag, name, url }) => `${id} ${role || tag} «${name}» ${readableUrl(url)}`).join('\n')
           : 'Человек пока ни на что не показал.'
       }
       const pick = picks.find((each) => each.id === id)

@@ -1,4 +1,4 @@
-import type { PickRecord } from '#shared/browser'
+import { type PickRecord, readableUrl } from '#shared/browser'
 
 const pairs = (values: Readonly<Record<string, string>>, between: string) =>
   Object.entries(values)
@@ -13,7 +13,7 @@ export function renderPickDossier(pick: PickRecord): string {
     ['Имя', pick.name],
     ['Текст', pick.text === pick.name ? '' : pick.text],
     ['Значение', pick.value],
-    ['Страница', [pick.title, pick.url].filter(Boolean).join(' — ')],
+    ['Страница', [pick.title, readableUrl(pick.url)].filter(Boolean).join(' — ')],
     ['Компонент', pick.component],
     ['Исходник по словам страницы', pick.source],
     ['Селектор', pick.selector],

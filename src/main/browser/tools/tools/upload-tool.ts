@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { isAbsolute, parse, resolve } from 'node:path'
 import { ToolError } from '#main/base/rpc'
 import { onlyTexts } from '#shared/base'
+import { readableUrl } from '#shared/browser'
 import { isInside } from '#shared/platform'
 import type { BrowserTool } from './browser-call.ts'
 import { list, object, ref, tabId, text } from './schema.ts'
@@ -49,6 +50,6 @@ export const uploadTool = ({ uploadRoots, confirmUpload }: UploadScope): Browser
       throw new ToolError('denied', DENIED)
     }
     const { url } = await call.driver.upload(call.text('ref'), files)
-    return `Отдано файлов: ${files.length}. Страница: ${url}`
+    return `Отдано файлов: ${files.length}. Страница: ${readableUrl(url)}`
   },
 })
