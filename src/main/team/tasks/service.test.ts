@@ -368,10 +368,12 @@ test('who has written in a database since reads that an accepted task has left i
   expect(project.read('quiz.db')).toBe(own)
 })
 
+/** A server that prints its port. */
+const SERVER = `require('http').createServer((_, r) => r.end('ok')).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`
+
 test('a check that got its answers from a server of the user merges nothing by itself', async () => {
   const project = taskProject()
-  const listen = `require('http').createServer((_, r) => r.end('ok')).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`
-  const own = spawn(process.execPath, ['-e', listen], { cwd: project.root })
+  const own = spawn(process.execPath, ['-e', SERVER], { cwd: project.root })
   onTestFinished(() => void own.kill())
   const port = Number(await new Promise((resolve) => own.stdout.once('data', resolve)))
   const { service, reaches } = taskService(project, (copy) => copy.commit({ [basename(copy.root)]: '' }))
@@ -410,6 +412,21 @@ test('a check that got its answers from a server of the user merges nothing by i
   await service.merge(spoken)
   await endOnceNoticed()
   await reaches(spoken, 'done')
+})
+
+test('a server that the user runs in a worktree of his own is noticed by the tasks of that', async () => {
+  const project = taskProject()
+  const feature = project.path('../feature')
+  project.git('worktree', 'add', '-q', '-b', 'feature', feature)
+  const own = spawn(process.execPath, ['-e', SERVER], { cwd: feature })
+  onTestFinished(() => void own.kill())
+  const port = Number(await new Promise((resolve) => own.stdout.once('data', resolve)))
+  await fetch(`http://127.0.0.1:${port}`, { headers: { connection: 'close' } }).then((answer) => answer.text())
+  const { service, reaches } = taskService(project, writesHello)
+  const command = `node -e "require('net').createServer().listen(${port}, '127.0.0.1')" || true`
+  const { id } = await service.create(taskInput(feature, { quality: quality(command, 0) }))
+  await service.start(id)
+  expect((await reaches(id, 'ready')).candidate?.doubt).toContain(`на порту ${port} отвечал сервер`)
 })
 
 test.each([

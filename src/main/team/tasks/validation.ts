@@ -308,9 +308,11 @@ export class TaskValidation {
   }
 
   private async validate(run: TaskRun, accepted?: string): Promise<Fault | 'later' | undefined> {
-    const project = dirname(await commonDirOf(this.records.get(run.id).workspace?.root ?? ''))
+    const root = this.records.get(run.id).workspace?.root ?? ''
+    // They differ where the user works in a worktree of his own.
+    const projects = [...new Set([dirname(await commonDirOf(root)), root])]
     for (;;) {
-      const servers = await watchServers(project, worktreesDirOf(project))
+      const servers = await watchServers(projects.flatMap((project) => [project, worktreesDirOf(project)]))
       const fault = await this.checkCandidate(run, servers)
       if (fault) return fault
       const record = this.records.get(run.id)

@@ -32,7 +32,7 @@ test.runIf(platform.id === 'linux')('only the test’s own programs speak for it
   const port = server.said
   /** What is noticed while such a program is connected, and once it has ended. */
   const noticed = async (folder: string, ...code: string[]) => {
-    const { look, spokenTo } = await watchServers(root, copies)
+    const { look, spokenTo } = await watchServers([root, copies])
     const { end } = await run(folder, code.join(';'))
     await look(checkout)
     await end()
@@ -43,13 +43,13 @@ test.runIf(platform.id === 'linux')('only the test’s own programs speak for it
   expect(await noticed(checkout, speakTo(port))).toEqual([port])
   expect(await noticed(checkout, fromElsewhere(speakTo(port)))).toEqual([port])
 
-  const closed = await watchServers(root, copies)
+  const closed = await watchServers([root, copies])
   await closed.lookBack('Email address already in use')
   expect([...closed.spokenTo]).toEqual([])
   await closed.lookBack(`Error: listen EADDRINUSE: address already in use 127.0.0.1:${port}`)
   expect([...closed.spokenTo]).toEqual([port])
 
-  const { look, spokenTo } = await watchServers(root, copies)
+  const { look, spokenTo } = await watchServers([root, copies])
   await server.end()
   await run(checkout, serve(port))
   await run(checkout, speakTo(port))

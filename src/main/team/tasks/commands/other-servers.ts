@@ -44,11 +44,11 @@ export async function portsNamedIn(
 
 /**
  * A test that starts a server on a fixed port may get its answers from one that runs there already, such as the user's own of
- * the same project. `copies`: the folder with the worktrees, where agents have theirs.
+ * the same project. `folders`: the project's, and those with its worktrees, where agents have theirs.
  */
-export async function watchServers(project: string, copies: string) {
+export async function watchServers(folders: readonly string[]) {
   const before = await connections()
-  const sockets = before.length > 0 ? await socketsOf(await programsIn([project, copies])) : new Set()
+  const sockets = before.length > 0 ? await socketsOf(await programsIn(folders)) : new Set()
   const ports = portsOfServers(before.filter(({ inode }) => sockets.has(inode)))
   const lookedAt = new Set<string>()
   /** The ports of such servers that the test has spoken to. */
