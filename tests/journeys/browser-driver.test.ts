@@ -131,6 +131,7 @@ test('the password in the address of a page stays out of what is told of the pag
   await driver.navigate(pageOf(html, site.replace('//', '//anna:secret@')))
   expect(view.url()).toContain('anna:secret@')
   expect((await driver.snapshot()).text).toMatch(/^link "Дальше" → \/a e1\nlink "Ниже" → #b e2/)
+  await driver.waitFor({ urlMatches: `${site}/page`, ms: 1000 })
   await vi.waitFor(() => expect(log.messages.map(({ text }) => text)).toContain(`GET ${site}/refused — 404`))
   expect(log.messages.find(({ text }) => text === 'начало')?.source).toMatch(`${site}/page`)
   end()

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { WebView } from '#desktop'
+import { readableUrl } from '#shared/browser'
 import type { Documents } from './documents.ts'
 import { hasText } from './reading.ts'
 import { BrowserCommandError, type WaitOptions } from './types.ts'
@@ -42,7 +43,11 @@ export async function waitInPage(waiting: Waiting): Promise<number> {
   const { view, documents, located, text, refGone, urlMatches, limitMs, signal, givenUp } = waiting
   const conditions: [what: string, isMet: () => boolean | Promise<boolean>][] = []
   if (text) conditions.push([`текст «${text}»`, () => hasText(documents, text)])
-  if (urlMatches) conditions.push([`адрес ${urlMatches}`, () => matches(view.url(), urlMatches)])
+  if (urlMatches) {
+    // The agent may have read the address, which it sees without a password.
+    const isThere = () => [view.url(), readableUrl(view.url())].some((url) => matches(url, urlMatches))
+    conditions.push([`адрес ${urlMatches}`, isThere])
+  }
   if (refGone) conditions.push([`исчезновение ${refGone}`, () => isGone(documents, located(refGone))])
 
   const startedAt = performance.now()
