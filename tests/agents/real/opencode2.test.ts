@@ -78,8 +78,11 @@ test("keeps the user's model, permission rules and plugins, and our plugin tells
   await panes.until(() => events().includes('permission.asked') && panes.rows().join().includes('Allow once'))
   expect([panes.status(), existsSync(made)]).toEqual(['waiting', false])
   expect(panes.posts.at(-1)?.message).toBe('shell env > made')
-  panes.press('\r')
-  await panes.until(() => panes.completions().length === 2)
+  await panes.until(() => {
+    // A question that has only just appeared takes no key.
+    if (panes.rows().join().includes('Allow once')) panes.press('\r')
+    return panes.completions().length === 2
+  })
   // With it, an OpenCode that the agent starts would report for the pane.
   expect(readFileSync(made, 'utf8')).not.toContain('YELTO_OC_OWNER')
 
