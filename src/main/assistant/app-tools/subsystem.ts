@@ -77,9 +77,9 @@ export function createAppTools(given: AppToolsDeps) {
   async function showChat({ id, agentId, workspaceId }: ChatMeta) {
     const { shown } = await inPage('openChat', { kind: 'chat', id, agentId, workspaceId })
     if (!shown) return false
-    const { desktop, windows } = shell.ui()
+    const { windows } = shell.ui()
     const main = windows.main()
-    if (desktop.windows.focused()) {
+    if (windows.hasFocus()) {
       if (main?.isMinimized()) main.restore()
       main?.focus()
     } else main?.flash(true) // the user is in another program

@@ -1,6 +1,5 @@
 import { onTestFinished, vi } from 'vitest'
 import { fakePage, listed } from '#bridge/testing'
-import { createMemoryDesktop } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
@@ -69,7 +68,7 @@ export function startTools(workspaces: Parameters<typeof listed>[0] = []) {
   const say = vi.fn()
   const tools = createAppTools({
     settings,
-    shell: { broadcast, inPage, ui: () => ({ desktop: createMemoryDesktop(), windows: { main: () => undefined } }) },
+    shell: { broadcast, inPage, ui: () => ({ windows: { main: () => undefined, hasFocus: () => false } }) },
     terminals: {
       has: (paneId: string) => alive.has(paneId),
       isLaunching: (paneId: string) => starting.has(paneId),

@@ -80,8 +80,8 @@ function start() {
     shell: {
       ui: () =>
         ({
-          desktop: { dialogs: { message: confirm }, windows: { focused: () => main } },
-          windows: { inUse: () => main },
+          desktop: { dialogs: { message: confirm } },
+          windows: { inUse: () => main, hasFocus: () => true },
         }) as never,
       inPage: fakePage({ list: () => listed([{ root: project, panes: [{ id: AGENT, cwd: project }] }]) }),
     },

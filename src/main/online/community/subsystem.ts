@@ -54,7 +54,7 @@ export function createCommunity({ settings, shell, stored, account, terminals }:
 
   function notify({ title, body, chat }: MessageNotice) {
     const { desktop, windows } = shell.ui()
-    if (desktop.windows.focused() || !desktop.notifications.supported()) return
+    if (windows.hasFocus() || !desktop.notifications.supported()) return
     desktop.notifications.show({ title, body, silent: false }, () => {
       // Only the main window has the screen of chats.
       const main = windows.main()

@@ -30,7 +30,7 @@ async function ask(
   const window = windows.inUse()
   if (!window || window.isDestroyed() || given.aborted) return undefined
   const signal = patienceMs ? AbortSignal.any([given, timeLimit(patienceMs)]) : given
-  if (!desktop.windows.focused() && desktop.notifications.supported()) {
+  if (!windows.hasFocus() && desktop.notifications.supported()) {
     // Behind other windows the question would be refused by time alone.
     const notice = { title: oneLine(title), body: oneLine(message), silent: false }
     desktop.notifications.show(notice, () => {
@@ -51,7 +51,7 @@ async function ask(
     signal,
   } as const
   // An agent's question is refused by time alone, and not every desktop shows notices.
-  if (!desktop.windows.focused()) window.flash(true)
+  if (!windows.hasFocus()) window.flash(true)
   const answer = await desktop.dialogs
     .message({ ...box, buttons: [...box.buttons] }, window)
     .finally(() => window.isDestroyed() || window.flash(false))

@@ -37,8 +37,8 @@ test('pop-outs come back when the whole desktop went away, and not when the user
   expect(kept()).toEqual([])
 })
 
-test('what an agent shows comes before our other windows, but not before other programs', async () => {
-  const { shell, main, popout } = await withPopout()
+test('what an agent shows comes before our other windows, but not before other programs, nor before a card or screenshot', async () => {
+  const { shell, desktop, main, popout } = await withPopout()
   const { 'window:raise': show, 'window:comeForward': comeForward } = windowRequests(shell.ui, shell.inNewMain)
   const raised = (window: MemoryWindow, ask: () => void) => {
     window.blur()
@@ -50,7 +50,11 @@ test('what an agent shows comes before our other windows, but not before other p
   expect(raised(main, () => comeForward(main.page))).toBe(true)
   popout.blur()
   main.blur()
-  expect([raised(popout, () => show('new')), raised(main, () => comeForward(main.page))]).toEqual([false, false])
+  const bothRaised = () => [raised(popout, () => show('new')), raised(main, () => comeForward(main.page))]
+  expect(bothRaised()).toEqual([false, false])
+  // The user writes a reply or a note there.
+  desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '', floating: true }).focus()
+  expect(bothRaised()).toEqual([false, false])
 })
 
 test('whoever brings a workspace back from its own window goes on with it in the main one', async () => {

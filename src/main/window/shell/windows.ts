@@ -74,6 +74,11 @@ export interface AppWindows {
   main(): DesktopWindow | undefined
   /** The pop-out in which the user works, else the main window. */
   inUse(): DesktopWindow | undefined
+  /**
+   * The user works in one of them. A card or a screenshot above another program may have the keyboard instead: whoever
+   * writes there is called like one who is away, or the rest of his text would go to what comes forward.
+   */
+  hasFocus(): boolean
   /** The user has at least one of them on his screen. */
   isSeen(): boolean
   /** True once a main window existed in this process. */
@@ -261,6 +266,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   return {
     main: () => main,
     inUse: () => [...popouts.values()].find((window) => window.isFocused()) ?? all()[0],
+    hasFocus: () => all().some((window) => window.isFocused()),
     isSeen: () => all().some((window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized()),
     booted: () => booted,
     openMain: () => openMain(),

@@ -328,7 +328,7 @@ test('an agent calls each time, comes forward once in three minutes, and tears n
   const broadcast = vi.fn()
   const window = browser.desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '' })
   const flash = vi.spyOn(window, 'flash')
-  const ui = () => ({ desktop: browser.desktop, windows: { main: () => window } }) as never
+  const ui = () => ({ windows: { main: () => window, hasFocus: window.isFocused } }) as never
   const [push, drop] = [vi.fn(), vi.fn()]
   const call = createHumanCalls({ ui, broadcast }, { attentionPush: push, attentionDropWaiting: drop })
   call('away', 'код')()

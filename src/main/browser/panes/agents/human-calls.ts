@@ -19,9 +19,9 @@ export function createHumanCalls(
     const quiet = Date.now() - (lastLoudAt.get(paneId) ?? Number.NEGATIVE_INFINITY) < QUIET_MS
     if (!quiet) {
       lastLoudAt.set(paneId, Date.now())
-      const { desktop, windows } = ui()
+      const { windows } = ui()
       // Nobody is torn away from another program.
-      if (!desktop.windows.focused()) windows.main()?.flash(true)
+      if (!windows.hasFocus()) windows.main()?.flash(true)
     }
     broadcast('browser:humanRequest', { paneId, reason, ...(quiet && { quiet }) })
     const call = { title: 'Агент просит помощи', text: reason, reason: 'waiting' } as const

@@ -28,22 +28,20 @@ export function windowRequests(ui: () => Ui, inNewMain: InPage) {
     return on
   }
 
-  /** Agents show things, too: while the user works in another program, none of our windows comes before it. */
-  const isInUse = () => ui().desktop.windows.focused() !== undefined
-
   return {
     'window:popout': (workspaceId) => {
       ui().windows.openPopout(workspaceId)
       return true
     },
+    // Agents show things, too: while the user works in another program, none of our windows comes before it.
     'window:raise': (workspaceId) => {
       const { windows } = ui()
       // The page may not have heard yet that it has closed.
       if (!windows.popoutIds().includes(workspaceId)) windows.showInMain(workspaceId)
-      else if (isInUse()) windows.openPopout(workspaceId)
+      else if (windows.hasFocus()) windows.openPopout(workspaceId)
     },
     'window:comeForward': ({ window }) => {
-      if (!isInUse() || window.isFocused()) return
+      if (!ui().windows.hasFocus() || window.isFocused()) return
       if (window.isMinimized()) window.restore()
       window.focus()
     },
