@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base'
+import { settledWithin, withDeadline } from '#shared/base'
 import type { Helper } from '../browser/helper.ts'
 import type { Clipboard } from '../types.ts'
 import { readHtml, readImage, readText, writeImage, writeText } from './clipboard.in-page.ts'
@@ -12,11 +12,11 @@ export function createClipboard(
   endWait: (isOver: () => boolean) => Promise<void>,
 ): Clipboard {
   /** A read that began before its end would be given up too. */
-  let waitEnds: Promise<void> | undefined
+  let waitEnds: Promise<void> = Promise.resolve()
 
   const read = async <T>(action: () => Promise<T>): Promise<T> => {
     try {
-      await waitEnds
+      await settledWithin(waitEnds, READ_MS)
       let isOver = false
       const answer = (await helper()).run(action).finally(() => {
         isOver = true
