@@ -182,6 +182,35 @@ test('tells in which session it works also when the user has started it anew in 
   expect(panes.model.requests.at(-1)?.prompts).toEqual(['думай 3; ответь 2', 'а теперь?'])
 })
 
+test.each([70, 160])('keeps its conversation while a side chat is open in %i columns', async (cols) => {
+  await start({ cols })
+  await panes.submit('думай 15; ответь раз')
+  await panes.until(() => panes.status() === 'working')
+  const session = await panes.until(() => panes.harness.sessionOf(PANE))
+  const shows = (text: string) => panes.until(() => panes.rows().some((row) => row.includes(text)))
+  for (const [typed, shown] of [
+    ['/side', '› Ask a follow-up'],
+    ['ответь сбоку', '• сбоку'],
+  ] as const) {
+    panes.press(typed)
+    await shows(`› ${typed}`)
+    await sleep(500) // an Enter that follows at once counts as one paste with the text
+    panes.press('\r')
+    await shows(shown)
+  }
+  const course = panes.course()
+  expect(course.at(-1)).toBe('working')
+  expect(await panes.submit('ответь два')).toEqual(refused('список или диалог'))
+  expect(panes.prompts.draftFor(PANE)).toEqual({ text: '', shown: '' })
+  await panes.until(() => panes.completions().length === 1)
+  expect([panes.completions(), panes.course()]).toEqual([['раз'], [...course, 'idle']])
+  expect(panes.harness.sessionOf(PANE)).toBe(session)
+
+  panes.press('\x1f') // back to the conversation
+  await shows('^/ for side')
+  expect(panes.prompts.draftFor(PANE)).toEqual({ text: '', shown: '' })
+})
+
 test('sends a prompt that it could only read together with its Enter', async () => {
   await start()
   const program = programOf(PANE, panes.home)

@@ -21,6 +21,8 @@ export interface AgentControlDeps {
   online(paneId: string, harness: HarnessId): Promise<boolean | undefined>
   goOnAnew: AutoContinueDeps['goOnAnew']
   callHuman: AutoContinueDeps['callHuman']
+  /** The pane's program shows another session than its own, which would get what is typed. */
+  showsOtherSession(paneId: string): boolean
   router: Pick<Network, 'onRouter' | 'routerReachable' | 'lacksVpn'>
 }
 
@@ -36,6 +38,7 @@ export function createAgentControl(deps: AgentControlDeps) {
     undimmed: (paneId) => mirror.undimmed(paneId),
     rowsToCursor: (paneId) => mirror.rowsToCursor(paneId),
     typedLines: (paneId, harness) => mirror.typedLines(paneId, harness),
+    showsOtherSession: deps.showsOtherSession,
     statusOf: (paneId) => statuses.agentStatusEventOf(paneId),
     readBuffer: terminals.getBuffer,
     fullScreen: (paneId) => terminals.has(paneId) && terminals.output.termModeTracker(paneId).state.alt,

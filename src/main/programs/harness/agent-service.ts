@@ -261,7 +261,12 @@ export function createAgentService(deps: AgentServiceDeps) {
     onNetFailure: (paneId, failure) => !codex.hasTurns(paneId) && runtime.onCodexNetFailure(paneId, failure),
     onStopped: (paneId) => !codex.hasTurns(paneId) && events.emit('unanswered', paneId, 'stopped'),
     onTitle: titles.title,
-    isHelper: (paneId, ref) => isCodexHelper(codexHomeOf(paneId), startOfSessionId(ref)),
+    async isHelper(paneId, ref) {
+      const session = startOfSessionId(ref)
+      // The user may have gone on with a side chat in a pane of its own.
+      const isOwn = links.paneSession(paneId)?.sessionId.startsWith(session)
+      return !isOwn && isCodexHelper(codexHomeOf(paneId), session)
+    },
     onSession: titles.codexSession,
   })
 
@@ -306,7 +311,7 @@ export function createAgentService(deps: AgentServiceDeps) {
       codexScreen.screen(paneId, rows, live)
       const status = codexScreenStatus(rows)
       const works = status === 'working'
-      if (status === 'idle' || codexScreen.sessionRef(paneId)) codexByHand.forget(paneId)
+      if (status === 'idle' || codexScreen.tellsSession(paneId)) codexByHand.forget(paneId)
       else if (works && live) void codexByHand.works(paneId, rows)
       codexTurns.printed(paneId, works)
     } else if (harness && live) {
@@ -370,6 +375,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     attention,
     runtime,
     outlived,
+    showsOtherSession: codexScreen.showsOther,
     /** What waits in the pane's Codex for the end of its turn, as its screen shows it. */
     queuedInCodex: (paneId: string) => (alive(paneId) ? codexScreen.queued(paneId, mirror.rows(paneId) ?? []) : []),
 

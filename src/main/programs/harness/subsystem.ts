@@ -84,9 +84,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       return () =>
         attention.attentionWaits('pane', paneId)?.text === text && attention.attentionDropWaiting('pane', paneId)
     },
+    showsOtherSession: (paneId) => agents.showsOtherSession(paneId),
     router: network,
   })
-  const { attention, runtime, outlived, hooks, lastResponse, askedBeforeStart, queuedInCodex } = createAgentService({
+  const agents = createAgentService({
     broadcast: shell.broadcast,
     events,
     terminals,
@@ -96,6 +97,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     prompts,
     autoContinue,
   })
+  const { attention, runtime, outlived, hooks, lastResponse, askedBeforeStart, queuedInCodex } = agents
   const choices = createProgramChoices({
     clock: systemClock,
     terminals,

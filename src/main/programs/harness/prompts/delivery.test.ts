@@ -310,6 +310,7 @@ const probeOf = (rows: string[], status?: AgentStatusEvent) =>
     undimmed: () => rows,
     rowsToCursor: () => rows,
     typedLines: () => '',
+    showsOtherSession: () => false,
     statusOf: () => status,
     readBuffer: () => '',
     fullScreen: () => false,

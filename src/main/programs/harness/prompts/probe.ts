@@ -34,6 +34,8 @@ export interface ProbeSources {
   rowsToCursor(paneId: string): readonly string[]
   /** what stands in the input box of this program */
   typedLines(paneId: string, harness: string): string
+  /** The pane's program shows another session than its own, which would get what is typed. */
+  showsOtherSession(paneId: string): boolean
   statusOf(paneId: string): AgentStatusEvent | undefined
   readBuffer(paneId: string): string
   /** The pane's program has the whole screen. */
@@ -53,7 +55,10 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
   }
   return {
     promptReady: (paneId) => read(paneId, promptReadyFor),
-    inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
+    inputState: (paneId) =>
+      read(paneId, (harness, shown) =>
+        sources.showsOtherSession(paneId) ? 'blocked' : inputStateFor(harness, shown, undimmed(paneId)),
+      ),
     showsTyped: (paneId, text, atShell = false) =>
       read(paneId, (harness, shown) => {
         if (harness && !atShell) return showsTyped(harness, undimmed(paneId), text, shown)

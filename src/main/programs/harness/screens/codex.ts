@@ -48,6 +48,8 @@ const HEADER = /^\s*>_ OpenAI Codex \(v/
 const SEARCH = /^Find: /
 /** Below it while the user has text of the conversation selected: what stands in the line is dim then as its hint is. */
 const SELECTION = /^\^c copy\b/
+/** Above the input line of a wide pane in which a side chat stands beside the conversation, with a line of its own. */
+const SIDE_BY_SIDE = /^[─\s]+│/
 /** Cut where the pane is narrow. */
 const HINT = 'Ask Codex to do anything'
 const WAITS_FOR_START = /^Waiting for startup\b/
@@ -145,15 +147,16 @@ export function codexQueued(rows: Rows): string[] | undefined {
 }
 
 /**
- * Whether the input line holds no draft; null when the rows show none, or a search or a list that takes the keys. A dim
- * hint is no draft.
+ * Whether the input line holds no draft; null when the rows show none, or two, or a search or a list that takes the keys. A
+ * dim hint is no draft.
  */
 export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const input = rows.findLastIndex((row) => isPrompt(row.trim()))
   const end = rows.findIndex((row, at) => at > input && isRule(row))
   const isSearching = end >= 0 && rows.slice(end + 1).some((row) => SEARCH.test(row.trim()))
   const isChoosing = rows.slice(input + 1).some((row) => LIST_KEYS.test(row))
-  if (input < 0 || isSearching || isChoosing || codexAsksAboutGoal(rows)) return null
+  const areTwo = SIDE_BY_SIDE.test(rows[input - 1] ?? '')
+  if (input < 0 || areTwo || isSearching || isChoosing || codexAsksAboutGoal(rows)) return null
   const isSelected = rows.slice(input + 1).some((row) => SELECTION.test(row.trim()))
   const typed = isSelected ? rows : undimmed
   const firstLine = typed[input]?.replace(/[›❯]/, '').trim() ?? ''

@@ -186,6 +186,13 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
   expect(codexInputEmpty(CODEX.choosing, CODEX.choosing)).toBeNull()
   expect(codexInputEmpty(CODEX.goalRests, CODEX.goalRests)).toBeNull()
+  const rule = '─'.repeat(30)
+  const line = [rule, '› Ask Codex to do anything', rule]
+  const isBeside = (left: string[], right: string[]) => {
+    const rows = left.map((row, at) => `${row.padEnd(rule.length)}│${right[at]}`)
+    return codexInputEmpty(rows, rows)
+  }
+  expect([isBeside(line, ['', '›', '']), isBeside(['', '›', ''], line)]).toEqual([null, null])
   // Both are dim while text is selected.
   const selected = CODEX.framed.with(-1, '  ^c copy · enter copy & follow · esc clear')
   expect(codexInputEmpty(selected, undimmed)).toBe(true)

@@ -49,10 +49,10 @@ test.each([
   expect(onStatus.mock.calls).toEqual([['t1', 'working']])
 })
 
-test('a look at a helper leaves the pane in its own session', async () => {
+test('a look at a helper leaves the pane in its own session, which gets no keys meanwhile', async () => {
   const [own, helper, next] = ['2c', '2d', '2e'].map((end) => `01a2c979-dc79-7441-bdbd-6411d44317${end}`)
   const onSession = vi.fn()
-  const { title, sessionRef } = createCodexScreen({
+  const { title, sessionRef, showsOther, spawned } = createCodexScreen({
     ...deps,
     onSession,
     isHelper: async (_pane, ref) => ref === helper,
@@ -61,7 +61,12 @@ test('a look at a helper leaves the pane in its own session', async () => {
     title('t1', `Codex | ${shown}`)
     await Promise.resolve()
     await vi.waitFor(() => expect(sessionRef('t1')).toBe(shown === helper ? own : shown))
+    expect(showsOther('t1')).toBe(shown === helper)
   }
+  title('t1', `Codex | ${helper}`)
+  expect(showsOther('t1')).toBe(true)
+  spawned('t1')
+  expect(showsOther('t1')).toBe(false)
   expect(onSession.mock.calls).toEqual([
     ['t1', own],
     ['t1', next],

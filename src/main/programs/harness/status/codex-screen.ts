@@ -14,7 +14,7 @@ export interface CodexScreenDeps {
   /** The human has stopped the turn. */
   onStopped(paneId: string): void
   onTitle(paneId: string, title: string): void
-  /** The user may only look at a helper. */
+  /** The user only looks at a helper, or asks something in a side chat, and comes back. */
   isHelper(paneId: string, ref: string): Promise<boolean>
   onSession(paneId: string, ref: string): void
 }
@@ -72,12 +72,17 @@ export function createCodexScreen(deps: CodexScreenDeps) {
 
     /** The session's id, or its first part followed by "…". A Codex that the user has started by hand tells none. */
     sessionRef: (paneId: string) => sessionRefs.get(paneId),
+    tellsSession: (paneId: string) => shownRefs.has(paneId),
+    /** What is typed now goes to a side chat or a helper, not to the session in which the pane works. */
+    showsOther: (paneId: string) => shownRefs.get(paneId) !== sessionRefs.get(paneId),
 
     /** What waits for the end of the turn, also while a question covers it. */
     queued: queuedNow,
 
-    /** The queue of the pane's last program has ended with it. */
-    spawned: (paneId: string): unknown => queued.delete(paneId),
+    /** What the pane's last program showed has ended with it; the next may be another than Codex. */
+    spawned(paneId: string): void {
+      for (const known of [queued, shownRefs, sessionRefs]) known.delete(paneId)
+    },
     forget(paneId: string): void {
       for (const known of [notices, titles, shownRefs, sessionRefs, queued]) known.delete(paneId)
     },

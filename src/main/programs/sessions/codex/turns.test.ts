@@ -1,9 +1,9 @@
 import { appendFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
-import { CodexTurnLog, recentCodexRollout } from './turns.ts'
+import { CodexTurnLog, isCodexHelper, recentCodexRollout } from './turns.ts'
 
 vi.stubEnv('TZ', 'UTC')
 const home = mkdtempSync(join(tmpdir(), 'codex-turns-'))
@@ -31,6 +31,17 @@ test('a session is found by the day in its id, also by the beginning of that, an
   const later = written('2026/12/30')
   for (const day of ['2026-12-30', '2027-01-08']) expect(await find(Date.parse(`${day}T05:00Z`))).toBe(later)
   expect(await find(NOW, ID.replace('-7db2', '-4db2'))).toBeUndefined()
+})
+
+test.each([
+  [{ source: 'cli', thread_source: 'user' }, false],
+  [{ source: 'cli', thread_source: 'tui_side_chat' }, true],
+  [{ source: { subagent: 'review' } }, true],
+])('a session of %j is no conversation of its own: %s', async (payload, expected) => {
+  vi.useFakeTimers({ now: NOW, toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  written('2026/12/27', JSON.stringify({ type: 'session_meta', payload }))
+  expect(await isCodexHelper(home, ID.slice(0, 28))).toBe(expected)
 })
 
 const event = (type: string, fields: object = {}) =>

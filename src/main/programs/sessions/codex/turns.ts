@@ -54,11 +54,11 @@ export async function recentCodexRollout(home: string, session: string, now = Da
   return isOld ? (await rolloutsOf(home, session)).at(-1) : undefined
 }
 
-/** Whether the session, of whose id only the beginning may be known, is that of a helper. */
+/** Whether the session, of whose id only the beginning may be known, is that of a helper, or a side chat ("/side"). */
 export async function isCodexHelper(home: string, session: string): Promise<boolean> {
   const path = await recentCodexRollout(home, session)
   const meta = path && parseMeta(await readRange(path, 0, HEAD_BYTES_MAX))
-  return meta ? sourceOf(meta) === 'subagent' : false
+  return meta ? sourceOf(meta) === 'subagent' || meta.thread_source === 'tui_side_chat' : false
 }
 
 export type CodexTurnEvent =
