@@ -537,6 +537,11 @@ test.each([
   'Демо: http://185.22.11.9:3000\nЛогин: demo\nПароль: demo2024\n\nДеплой: ssh root@185.22.11.9',
   'SSHPASS=$PASS1 sshpass -e ssh root@185.22.11.9\nchown root app2data',
   "connect({ host: '185.22.11.9', password: form2.newPassword, passphrase: argv.p1! })",
+  "/** См. https://docs.shop.ru/api */\nconst example = { email: 'anna@shop.ru', password: 'Str0ngPass' }",
+  'servers:\n  - url: https://api.shop.ru/v1\nexample:\n  login: anna\n  password: Str0ngPass',
+  "$site_url = 'https://shop.ru';\n$db_host = 'localhost';\n$db_password = 'Str0ngPass';",
+  'VIRTUAL_HOST: shop.ru\nPOSTGRES_PASSWORD: Str0ngPass',
+  'Сайт: https://shop.ru\n\nТестовый вход: anna@shop.ru, пароль: Str0ngPass',
 ])('what stands beside an address as well does not keep a file out of commits: %s', (text) => {
   expect(passwordsOfServers(text, 'README.md')).toEqual([])
 })

@@ -25,7 +25,7 @@ const BEFORE_HOST = [
 /** Only who signs in to a server calls it, though a variable may hold the address. */
 const SSHPASS = String.raw`\bsshpass(?: -p|=)(?![^\n]{0,200}@(?:localhost|127\.))`
 const SERVER = new RegExp(`(?<!https?://)${IP}|(?<=${BEFORE_HOST})${HOST}|${SSHPASS}`, 'gi')
-/** Also beside passwords that open something else: those of databases for trials, say, stand beside the server for mail. */
+/** Of a site, say. What is only named a password near it often opens something else: a database for trials, or nothing at all. */
 const ANY_HOST = new RegExp(String.raw`(?:://(?:[^\s/@]{1,99}@)?|host${GIVES})(?:${HOST}|${IP})`, 'gi')
 /** As far from its address a password may stand. */
 const NEAR = 400
@@ -102,14 +102,13 @@ export function passwordsOfServers(bytes: string, path = ''): string[] {
   if (text.search(SERVER) < 0 && text.search(ANY_HOST) < 0) return []
   const isBesideServer = isNear(SERVER, text)
   const isBesideHost = isNear(ANY_HOST, text)
-  const named = findPasswords(text).filter(({ start }) =>
-    NAME.test(text.slice(Math.max(0, start - LONGEST_NAME), start)),
-  )
+  const isNamed = (start: number) => NAME.test(text.slice(Math.max(0, start - LONGEST_NAME), start))
+  const named = findPasswords(text).filter(({ start }) => isNamed(start))
   const others = Array.from(text.matchAll(LOGIN), ({ 0: value, index: start }) => ({ value, start }))
   const found = [...named, ...others].flatMap(({ value, start }) => {
     const password = BARE.exec(value)?.[0].replace(BEHIND, '') ?? ''
     const counts = IS_RANDOM.test(password)
-      ? isBesideServer(start) || isBesideHost(start)
+      ? isBesideServer(start) || (!isNamed(start) && isBesideHost(start))
       : isBesideServer(start) && isOfServer(text, start)
     return counts && !MADE_UP.test(password) && !MEMBER.test(password) ? password : []
   })

@@ -2,7 +2,7 @@ import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { type buildsIn, isOutputFolder, isPersonalFile, safeFile } from '#main/base/git'
 import { sha256 } from '#shared/platform'
-import { findKeys, isHarmless, isSecretFile, passwordsOfServers } from '#shared/secrets'
+import { findKeys, isHarmless, isSecretFile } from '#shared/secrets'
 import type { ProjectSetupFile } from '#shared/team/tasks'
 
 const MOST_BYTES = 8 * 1024 * 1024
@@ -37,7 +37,8 @@ export async function candidateAt(
     const { content, mode, sha256 } = await bytesAt(root, path)
     const text = content.toString('latin1')
     if (isSecretFile(path) && !isHarmless(path, text)) return { path, size: 0, excluded: SECRET }
-    const found = findKeys(text, path).length + passwordsOfServers(text, path).length > 0
+    // Passwords to servers are not looked for: the copies of tasks would lack the source files that hold one.
+    const found = findKeys(text, path).length > 0
     const file = { path, size: content.length, sha256, mode }
     return found ? { ...file, excluded: 'Обнаружен возможный ключ: проверьте файл вручную' } : file
   } catch {

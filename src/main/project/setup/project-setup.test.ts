@@ -20,6 +20,7 @@ const FILES = {
   'api/Api.csproj': '',
   'api/obj/project.assets.json': '',
   'a.txt': '-----BEGIN RSA PRIVATE KEY-----',
+  'mail.js': "createTransport({ host: 'smtp.yandex.ru', auth: { user: 'shop', pass: 'Qw7kLm92' } })",
   'web/.claude/settings.local.json': '{"permissions":{"allow":["Bash(PGPASSWORD=x1 psql:*)"]}}',
 }
 
@@ -75,6 +76,7 @@ test('only harmless files are offered, and the first commit holds what was chose
     'api/Api.csproj': undefined,
     'api/obj/project.assets.json': 'Зависимости,',
     'a.txt': 'Обнаружен',
+    'mail.js': undefined,
     'site/wp-config.php': 'Возможные',
     'web/.claude/settings.local.json': 'Личные',
     'orders/': 'Отдельный',
