@@ -160,6 +160,15 @@ test('a version of Node.js waits for trust only where agents would get it', asyn
   expect(await on({ isWindows: true })).toEqual(['.yeltomemory'])
 })
 
+test('notes wait for trust only where somebody has written one', async () => {
+  const project = repository('project')
+  write('project/.yeltomemory/.gitignore', '*')
+  write('project/.yeltomemory/Память.md')
+  expect(await versionsAndNotes(project)).toEqual([])
+  write('project/.yeltomemory/План.md')
+  expect(await versionsAndNotes(project)).toEqual(['.yeltomemory'])
+})
+
 test('the user’s own settings are nothing to ask about, but OpenCode takes what lies above a project', async () => {
   mkdirSync(join(root, 'home/notes'), { recursive: true })
   const own = [

@@ -4,13 +4,13 @@
 import { type Dirent, existsSync } from 'node:fs'
 import { access, readdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join, parse, relative } from 'node:path'
+import { basename, dirname, join, parse, relative } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
 import { claudeConfigJson, codexHome, VERSION_FILES, versionOf, yeltoPath } from '#main/base/platform'
 import { parseJson } from '#main/base/timing'
 import { objectOrEmpty, onlyTexts, serialQueue } from '#shared/base'
 import { gatheringFolders, isInside, platform, readWithBackup, writeJsonAtomic } from '#shared/platform'
-import { MEMORY_FOLDER } from '#shared/project/notes'
+import { hasOwnNotes, MEMORY_FOLDER } from '#shared/project/notes'
 import { type Place, placeOf, wasCloned } from './place.ts'
 
 interface ProjectSettings {
@@ -254,8 +254,13 @@ async function settingsBelow({ folder, top }: Place, names: readonly string[]): 
  * they have one version for all projects.
  */
 export async function versionsAndNotes(folder: string): Promise<string[]> {
+  const place = await placeOf(folder)
   const names = [...(platform.isWindows ? [] : VERSION_FILES), MEMORY_FOLDER]
-  return settingsAround(await placeOf(folder), await homeFolder(), names, [])
+  const found = await settingsAround(place, await homeFolder(), names, [])
+  const isNeeded = async (name: string) =>
+    basename(name) !== MEMORY_FOLDER || hasOwnNotes(await readdir(join(place.top, name)).catch(() => []))
+  const needed = await Promise.all(found.map(isNeeded))
+  return found.filter((_, at) => needed[at])
 }
 
 /**

@@ -6,8 +6,16 @@ import { existingFolder, projectFile } from '#main/base/path-guards'
 import { isTrusted } from '#main/base/trust'
 import { decodeText, fsWrite } from '#main/project/files'
 import { orMissing, readWithRetry, writeIfMissing } from '#shared/platform'
-import { MEMORY_FOLDER, type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
-import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
+import {
+  GUIDE_NAME,
+  hasOwnNotes,
+  MEMORY_FOLDER,
+  type MemoryList,
+  noteName,
+  sameNote,
+  wikiLinks,
+} from '#shared/project/notes'
+import { GUIDE_TEXT } from './guide.ts'
 
 const ENDING = /\.md$/i
 const NO_COMMITS = `# Память проекта хранится на этом компьютере: её видят вы и агенты, но не git.
@@ -95,8 +103,7 @@ export async function readNotes(root: string): Promise<WholeNote[] | undefined> 
  */
 export async function notesForAgents(root: string): Promise<string> {
   const files = await noteFiles(root).catch((): string[] => [])
-  const hasOwn = files.some((file) => !sameNote(file, GUIDE_NAME))
-  return hasOwn && (await isTrusted(root)) ? folderOf(root) : ''
+  return hasOwnNotes(files) && (await isTrusted(root)) ? folderOf(root) : ''
 }
 
 export async function listMemory(root: string): Promise<MemoryList> {

@@ -1,1 +1,11 @@
-export { aboutNotes, MEMORY_FOLDER, type MemoryList, type MemoryNote, noteName, sameNote, wikiLinks } from './notes.ts'
+export {
+  aboutNotes,
+  GUIDE_NAME,
+  hasOwnNotes,
+  MEMORY_FOLDER,
+  type MemoryList,
+  type MemoryNote,
+  noteName,
+  sameNote,
+  wikiLinks,
+} from './notes.ts'

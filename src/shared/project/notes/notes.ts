@@ -1,5 +1,7 @@
 /** The folder of a project's notes. */
 export const MEMORY_FOLDER = '.yeltomemory'
+/** The note about notes with which the application begins the folder. */
+export const GUIDE_NAME = 'Память'
 
 export interface MemoryNote {
   /** The file's name without its ending. */
@@ -38,3 +40,7 @@ export const aboutNotes = (folder: string, readOnly = false): string =>
 
 /** Some file systems tell no letter case apart. */
 export const sameNote = (a: string, b: string): boolean => noteName(a).toLowerCase() === noteName(b).toLowerCase()
+
+/** Whether somebody has written a note beside the guide, by the names of the folder's files. */
+export const hasOwnNotes = (files: readonly string[]): boolean =>
+  files.some((file) => /\.md$/i.test(file) && !sameNote(file, GUIDE_NAME))
