@@ -473,6 +473,39 @@ test('waiting ends with what was waited for, or says that it did not come', asyn
 })
 
 test.each([
+  ['a field', '<input aria-label="Задача" id=field>'],
+  [
+    'a field that grows with its text',
+    `<textarea aria-label="Задача" id=field oninput="copy.value = value"></textarea><textarea id=copy aria-hidden=true style="visibility:hidden"></textarea>`,
+  ],
+  ['an editor', '<div contenteditable role=textbox aria-label="Задача" id=field></div>'],
+  [
+    'an editor that is hidden in the end',
+    `<div contenteditable role=textbox aria-label="Задача" id=field></div><script>onclick = ({ target }) => { field.hidden = target !== field }</script>`,
+  ],
+])('what was typed into %s is no answer of the page before the page shows it itself', async (_name, field) => {
+  const { driver, end } = await drive(
+    `${field}<button onclick="list.append(field.value ?? field.innerText)">Добавить</button><p id=list></p>`,
+  )
+  const wait = (beyondTyped: boolean) => driver.waitFor({ text: 'купить хлеб', beyondTyped, ms: 0 })
+  await driver.type('Задача', 'Купить', {})
+  await driver.type('Задача', ' хлеб', {})
+  await wait(false)
+  await expect(wait(true)).rejects.toEqual(failure('wait_timeout'))
+  await driver.click('Добавить')
+  await wait(true)
+  end()
+})
+
+test('what the page makes of a typed text has come to the page', async () => {
+  const { driver, end } = await drive('<input aria-label="Пример" onchange="value = 42"><button>Посчитать</button>')
+  await driver.type('Пример', '6 * 7', {})
+  await driver.click('Посчитать')
+  await driver.waitFor({ text: '42', beyondTyped: true, ms: 0 })
+  end()
+})
+
+test.each([
   ['1 + 1', 2],
   ['await Promise.resolve({ a: [1] })', { a: [1] }],
   ['{ a: 1 }', { a: 1 }],

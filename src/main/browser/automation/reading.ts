@@ -117,10 +117,12 @@ export async function findByText(documents: Documents, given: string): Promise<s
   throw new BrowserCommandError('bad_ref', `«${text.slice(0, 80)}» на странице не одно: ${places.join('; ')}`)
 }
 
-export async function hasText(documents: Documents, text: string): Promise<boolean> {
+export async function hasText(documents: Documents, text: string, beyondTyped: boolean): Promise<boolean> {
   for await (const document of documents.all()) {
     // It may be left in this very moment.
-    const read = await document.reading(() => document.call('outline', 'hasText', text)).catch(() => undefined)
+    const read = await document
+      .reading(() => document.call('outline', 'hasText', text, beyondTyped))
+      .catch(() => undefined)
     if (read?.found) return true
   }
   return false

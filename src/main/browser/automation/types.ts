@@ -103,6 +103,8 @@ export interface ScrollOptions {
 /** All named conditions must hold at once; with `ms` alone the wait just takes that long. */
 export interface WaitOptions {
   text?: string
+  /** The text doesn't count in fields into which the driver itself has typed it. */
+  beyondTyped?: boolean
   /** The element that has to go, or not be shown any more. */
   refGone?: string
   /** A part of the address; `*` stands for anything. */

@@ -28,7 +28,7 @@ async function isGone(documents: Documents, located: Promise<string | undefined>
   }
 }
 
-interface Waiting extends Pick<WaitOptions, 'text' | 'refGone' | 'urlMatches'> {
+interface Waiting extends Pick<WaitOptions, 'text' | 'beyondTyped' | 'refGone' | 'urlMatches'> {
   view: WebView
   documents: Documents
   located(ref: string): Promise<string | undefined>
@@ -40,9 +40,9 @@ interface Waiting extends Pick<WaitOptions, 'text' | 'refGone' | 'urlMatches'> {
 
 /** Answers after how long all conditions held. Without any it only waits. */
 export async function waitInPage(waiting: Waiting): Promise<number> {
-  const { view, documents, located, text, refGone, urlMatches, limitMs, signal, givenUp } = waiting
+  const { view, documents, located, text, beyondTyped = false, refGone, urlMatches, limitMs, signal, givenUp } = waiting
   const conditions: [what: string, isMet: () => boolean | Promise<boolean>][] = []
-  if (text) conditions.push([`текст «${text}»`, () => hasText(documents, text)])
+  if (text) conditions.push([`текст «${text}»`, () => hasText(documents, text, beyondTyped)])
   if (urlMatches) {
     // The agent may have read the address, which it sees without a password.
     const isThere = () => [view.url(), readableUrl(view.url())].some((url) => matches(url, urlMatches))

@@ -62,6 +62,7 @@ const overBy = (error: unknown): string | undefined =>
 
 type Page = SnapshotResult
 
+const folded = (text: string): string => text.replace(/\s+/g, ' ')
 const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : url)
 
 /** The element's name on the page, for the user. */
@@ -225,11 +226,11 @@ export async function pursue(run: Run): Promise<void> {
     Object.assign(record, { state: 'completed', answer: answer || 'Задача выполнена', evidence })
   }
 
-  /** Whether the page shows what the user has named as the result. */
-  async function signsHold(ms: number): Promise<boolean> {
-    const { expectedText: text, expectedUrl: urlMatches } = request
+  /** Whether the page shows what the user has named as the result, elsewhere than where the run has typed it. */
+  async function signsHold(ms: number, text = request.expectedText): Promise<boolean> {
+    const { expectedUrl: urlMatches } = request
     try {
-      await command(() => run.driver().waitFor({ text, urlMatches, ms, signal }))
+      await command(() => run.driver().waitFor({ text, beyondTyped: true, urlMatches, ms, signal }))
       return true
     } catch {
       signal.throwIfAborted()
@@ -253,15 +254,18 @@ export async function pursue(run: Run): Promise<void> {
       completeBySigns(answer, page)
       return true
     }
+    const words = folded(page.text)
+    // A form that stays open once it is saved shows the result only where it was typed: the helper judges that.
+    const isTyped = words.toLowerCase().includes(folded(request.expectedText ?? '').toLowerCase())
+    const isUnseen = lacksSigns && !(isTyped && (await signsHold(0, '')))
     const question = `${situation(page)}\n\nИтог по словам модели: ${answer}`
     const verdict = await asked(helper.verify(question, signal)).catch((error) => {
       signal.throwIfAborted()
       throw new HandOver(`Модель считает задачу выполненной, но результат не проверен. ${messageOf(error)}`)
     })
-    const words = page.text.replace(/\s+/g, ' ')
-    const read = verdict.evidence.filter(({ quote }) => quote && words.includes(quote.replace(/\s+/g, ' ')))
+    const read = verdict.evidence.filter(({ quote }) => quote && words.includes(folded(quote)))
     // Without a quote that stands on the page nothing is proven.
-    if (verdict.done && !lacksSigns && read.length > 0) {
+    if (verdict.done && !isUnseen && read.length > 0) {
       complete(
         verdict.answer || answer,
         read.map((each) => ({ ...each, url: page.url })),
@@ -279,7 +283,7 @@ export async function pursue(run: Run): Promise<void> {
   try {
     let page = await look()
     // What stood there before proves nothing.
-    const isNews = hasSigns && !(await signsHold(0))
+    let isNews = hasSigns && !(await signsHold(0))
     if (run.guided && !request.steps) await makePlan(page)
     while (record.steps < request.maxSteps) {
       const earlier = troubles
@@ -289,7 +293,10 @@ export async function pursue(run: Run): Promise<void> {
       else if (await verify(next.answer, isNews)) return
       if (troubles === earlier) troubles = 0
       page = await look()
-      if (isNews && (await signsHold(0))) return completeBySigns('', page)
+      if (!isNews || !(await signsHold(0))) continue
+      // Suggestions and previews repeat what is typed before anything is done with it: they prove nothing either.
+      if (next.action === 'fill' && !next.submit) isNews = false
+      else return completeBySigns('', page)
     }
     throw new HandOver('Шаги закончились раньше, чем подтвердился результат.')
   } catch (error) {

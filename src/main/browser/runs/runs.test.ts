@@ -171,6 +171,35 @@ test('a text that stood on the page before proves no result', async () => {
   expect(await run({ expectedText: 'Купить' })).toMatchObject({ state: 'needs_agent' })
 })
 
+test('a result that stands only where it was typed is judged by the helper', async () => {
+  const { driver, drivers, helper, run } = await setUp({ action: 'fill', ref: 'e2', text: 'Мирон', submit: true }, DONE)
+  const waitFor: Commands['waitFor'] = async ({ text, beyondTyped }) => {
+    const isTyped = driver.type.mock.calls.length > 0
+    if (text && (beyondTyped || !isTyped)) throw new BrowserCommandError('wait_timeout', 'не дождались')
+    return { url: '', title: '', waitedMs: 0 }
+  }
+  drivers.set('t', { ...driver, waitFor })
+  driver.snapshot.mockResolvedValue({
+    url: 'https://shop.test/a',
+    title: '',
+    text: 'textbox "Имя" = "Мирон" e2\n"Сохранено"',
+    omitted: 0,
+  })
+  helper.verify.mockResolvedValue({ done: true, evidence: [{ quote: 'Сохранено' }] })
+  expect(await run({ expectedText: 'мирон' })).toMatchObject({ state: 'completed', plannerCalls: 1 })
+})
+
+test('a result that the page suggests while it is typed ends no run', async () => {
+  const { driver, drivers, helper, run } = await setUp({ action: 'fill', ref: 'e2', text: 'Мирон' }, CLICK, DONE)
+  const waitFor = async () => {
+    if (driver.fillForm.mock.calls.length === 0) throw new BrowserCommandError('wait_timeout', 'не дождались')
+    return { url: '', title: '', waitedMs: 0 }
+  }
+  drivers.set('t', { ...driver, waitFor })
+  helper.verify.mockResolvedValue({ done: true, evidence: [{ quote: 'Заказ принят' }] })
+  expect(await run({ expectedText: 'Мирон' })).toMatchObject({ state: 'completed', steps: 2, plannerCalls: 1 })
+})
+
 test('slips end a run only when they come in a row', async () => {
   const key = (at: number) => ({ action: 'key', key: `F${at}`, confidence: 0.9 })
   const lost = (at: number) => ({ action: 'click', ref: `e9${at}`, confidence: 0.9 })

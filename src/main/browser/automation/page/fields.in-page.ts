@@ -94,6 +94,7 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
       if (!field) return { trouble: 'no-field' }
       if (field.disabled) return { trouble: 'disabled' }
       if (field.readOnly) return { trouble: 'readonly' }
+      tree.given.set(field, replace ? text : `${tree.given.get(field) ?? ''}${text}`)
       field.focus({ preventScroll: true })
       if (isEditable(field)) {
         const selection = getSelection()
@@ -132,6 +133,7 @@ export function fields(tree: ComposedTree, names: AccessibleNames) {
       }
       field.focus({ preventScroll: true })
       field.value = field.type.startsWith('date') ? asDate(value) : value
+      tree.given.set(field, field.value)
       announce(field)
       // The browser drops a value that does not fit the field.
       return {

@@ -329,10 +329,21 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
     }))
   }
 
-  const writtenIn = (root: Document | ShadowRoot) => [
-    ...[...root.children].map((element) => textDrawn(element)),
-    ...[...root.querySelectorAll<HTMLInputElement>('input:not([type=password]),textarea')].map(({ value }) => value),
-  ]
+  /** `beyondTyped`: what the driver has typed stands in its field whatever the page does with it, and doesn't count. */
+  function isWrittenIn(root: Document | ShadowRoot, text: string, beyondTyped: boolean): boolean {
+    const isGiven = (element: Element) => beyondTyped && lower(tree.given.get(element) ?? '').includes(text)
+    // Fields that grow with their text keep a hidden copy of themselves.
+    const isCopy = (field: Element) => beyondTyped && !field.checkVisibility({ visibilityProperty: true })
+    const times = (elements: Element[]) =>
+      elements.reduce((sum, element) => sum + lower(textDrawn(element)).split(text).length - 1, 0)
+    const editors = [...root.querySelectorAll<HTMLElement>('*')].filter(
+      (element) => isGiven(element) && element.isContentEditable && element.checkVisibility(),
+    )
+    if (times([...root.children]) > times(editors)) return true
+    return [...root.querySelectorAll<HTMLInputElement>('input:not([type=password]),textarea')].some(
+      (field) => lower(field.value).includes(text) && !isGiven(field) && !isCopy(field),
+    )
+  }
 
   return {
     read,
@@ -343,9 +354,9 @@ export function outlines(tree: ComposedTree, names: AccessibleNames) {
       last: tree.last(),
     }),
     /** In the texts that are drawn, and in fields. */
-    hasText(wanted: string) {
+    hasText(wanted: string, beyondTyped: boolean) {
       const needle = lower(wanted)
-      const found = roots(document).some((root) => writtenIn(root).some((text) => lower(text).includes(needle)))
+      const found = roots(document).some((root) => isWrittenIn(root, needle, beyondTyped))
       return { found, suspects: tree.suspects() }
     },
     frames: (): number[] =>

@@ -50,7 +50,11 @@ export function composedTree(first: number) {
     return found
   }
 
+  /** What the driver itself has put into fields. */
+  const given = new WeakMap<Element, string>()
+
   return {
+    given,
     rootOf,
     parentOf,
     childrenOf,
