@@ -247,6 +247,23 @@ test('calls the human when it wants to update itself, and takes a prompt after h
   await panes.until(() => panes.completions().length === 1)
 })
 
+test('calls the human to its plan, which only he approves', async () => {
+  await start()
+  panes.model.script.say = (body) =>
+    body.includes('Implement the plan') ? '42' : 'Вот он.\n\n<proposed_plan>\n# Починить вход\n</proposed_plan>'
+  panes.press('\x1b[Z')
+  await panes.until(() => panes.rows().some((row) => row.includes('Plan mode')))
+  await panes.submit('спланируй вход')
+  await panes.until(() => panes.course().join().endsWith('idle,waiting'))
+  expect(await panes.preview()).toBe('Implement this plan?')
+  expect(await panes.submit('а тесты?')).toMatchObject({ ok: false })
+  expect(panes.status()).toBe('waiting')
+  panes.press('\r')
+  await panes.until(() => panes.completions().length > 0)
+  expect([panes.completions(), panes.unanswered, panes.status()]).toEqual([['42'], [], 'idle'])
+  expect(panes.model.requests.map(({ prompts }) => prompts.at(-1))).toEqual(['спланируй вход', 'Implement the plan.'])
+})
+
 test('goes on in the folder to which the user has moved the conversation', async () => {
   await start()
   await panes.submit('ответь 42')

@@ -35,6 +35,8 @@ const QUEUED_PROMPT = /^ {2}↳ (.*)/
 const QUEUED_KEYS = /^\s+\S+ ?\+ ?\S+ edit\b/
 /** A list covers the input line, and marks its choice in the same way. */
 const LIST_KEYS = /^\s*enter select · esc back$/
+/** Asked when a turn has made a plan. */
+const PLAN_QUESTION = /^Implement this plan\?/
 /**
  * Asked when a conversation is resumed whose goal rests. It stands in the middle of the conversation, beside the input line,
  * and gets all keys: an Enter sets the goal going. Where an agent writes of these choices, neither is marked.
@@ -103,13 +105,24 @@ export const codexAsksAboutGoal = (rows: Rows): boolean => rows.some((row) => GO
 /** A list covers the input line. At some usage limits Codex opens one by itself. */
 export const codexShowsList = (rows: Rows): boolean => LIST_KEYS.test(tailOf(rows, 1).join())
 
+/** In a narrow pane the keys take two rows. */
+export const codexAsksAboutPlan = (rows: Rows): boolean =>
+  tailOf(rows, QUESTION_ROWS).some((row) => PLAN_QUESTION.test(row)) &&
+  [1, 2].some((count) => LIST_KEYS.test(tailOf(rows, count).join(' ')))
+
 /** What Codex does by its screen; nothing when the screen does not tell. */
 export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const question = tailOf(rows, QUESTION_ROWS)
   const shows = (mark: RegExp) => question.some((row) => mark.test(row))
   if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
   const keys = question.slice(-3).join(' ')
-  if (codexAsksAboutGoal(rows) || shows(ASKS_BESIDE) || ANSWER_KEYS.test(keys) || START_KEYS.test(keys))
+  if (
+    codexAsksAboutPlan(rows) ||
+    codexAsksAboutGoal(rows) ||
+    shows(ASKS_BESIDE) ||
+    ANSWER_KEYS.test(keys) ||
+    START_KEYS.test(keys)
+  )
     return 'waiting'
   const tail = question.slice(-STATUS_ROWS)
   const prompt = tail.findLastIndex(isPrompt)
@@ -156,7 +169,8 @@ export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const isSearching = end >= 0 && rows.slice(end + 1).some((row) => SEARCH.test(row.trim()))
   const isChoosing = rows.slice(input + 1).some((row) => LIST_KEYS.test(row))
   const areTwo = SIDE_BY_SIDE.test(rows[input - 1] ?? '')
-  if (input < 0 || areTwo || isSearching || isChoosing || codexAsksAboutGoal(rows)) return null
+  const isAsked = codexAsksAboutPlan(rows) || codexAsksAboutGoal(rows)
+  if (input < 0 || areTwo || isSearching || isChoosing || isAsked) return null
   const isSelected = rows.slice(input + 1).some((row) => SELECTION.test(row.trim()))
   const typed = isSelected ? rows : undimmed
   const firstLine = typed[input]?.replace(/[›❯]/, '').trim() ?? ''

@@ -2,7 +2,7 @@ import { foldSpaces } from '#shared/base'
 import { parseLimitReset } from '#shared/programs/harness'
 import type { LimitNotice } from '#shared/programs/limits'
 import { claudeAsksToChoose } from './claude.ts'
-import { codexAsksAboutGoal, codexShowsList } from './codex.ts'
+import { codexAsksAboutGoal, codexAsksAboutPlan, codexShowsList } from './codex.ts'
 import { filled, isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
 
 type Limit = Pick<LimitNotice, 'kind' | 'model'>
@@ -159,7 +159,7 @@ export function limitNoticeOf(provider: string, screen: string, now: number): Li
  */
 export const asksAboutLimit = (rows: Rows): boolean =>
   codexAsksAboutGoal(rows) ||
-  codexShowsList(rows) ||
+  (codexShowsList(rows) && !codexAsksAboutPlan(rows)) ||
   (claudeAsksToChoose(rows) && rows.some((row) => WAIT_CHOICE.test(row)))
 
 /** Claude Code is about to go on by itself after the reset, unless Escape calls that off. */

@@ -3,7 +3,7 @@ import { codexAsksAboutGoal, codexScreenStatus } from './codex.ts'
 import { isRule, type Rows } from './rows.ts'
 
 const ASKS =
-  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Make auto mode your default|△ Permission|^Question \d+\/\d+|^Allow the .+ to run tool|^Update available ·/
+  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Make auto mode your default|△ Permission|^Question \d+\/\d+|^Allow the .+ to run tool|^Update available ·|^Implement this plan\?/
 const TRUST_CHOICE =
   /^[\s│┃]*(?:[›❯>●]\s*)?(?:\d+\.\s*)?(?:Yes, I trust\b|Trust (?:all )?and continue|Trust (?:parent )?folder|t trust ·)/i
 /** Says no more than that a question follows. */

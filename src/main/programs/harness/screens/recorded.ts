@@ -323,6 +323,36 @@ export const CODEX = {
 
   enter select · esc back
 `),
+  planned: rows(`
+• Proposed Plan
+
+  # Починить вход
+
+  Worked for 12s • 02:14
+
+  Implement this plan?
+
+› 1. Yes, implement this plan          Switch to Default and start coding
+  2. Yes, clear context and implement  Fresh thread with this plan
+  3. No, stay in Plan mode             Continue planning with the model
+
+  enter select · esc back
+`),
+  plannedNarrow: rows(`
+  Worked for 12s • 02:14
+
+  Implement this plan?
+
+› 1. Yes, implement this
+     plan
+  2. Yes, clear context
+     and implement
+  3. No, stay in Plan
+     mode
+
+  enter select · esc
+  back
+`),
   goalAtLimit: codexFrame(
     '← for agents · ? for shortcuts              Goal hit usage limits (/goal resume) · ⚠ 1 warning · f2 to view',
     '■ You’ve hit your usage limit. Try again at 3:03 PM.',

@@ -36,6 +36,8 @@ it.each([
   ['newModel', 'waiting'],
   ['login', 'waiting'],
   ['goalRests', 'waiting'],
+  ['planned', 'waiting'],
+  ['plannedNarrow', 'waiting'],
   ['goalAtLimit', 'idle'],
   ['failed', 'idle'],
   ['starting', undefined],
@@ -186,6 +188,7 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
   expect(codexInputEmpty(CODEX.choosing, CODEX.choosing)).toBeNull()
   expect(codexInputEmpty(CODEX.goalRests, CODEX.goalRests)).toBeNull()
+  expect(codexInputEmpty(CODEX.plannedNarrow, CODEX.plannedNarrow)).toBeNull()
   const rule = '─'.repeat(30)
   const line = [rule, '› Ask Codex to do anything', rule]
   const isBeside = (left: string[], right: string[]) => {
@@ -218,6 +221,7 @@ it.each([
     'Allow the yelto-browser MCP server to run tool "browser_navigate"? url: http://localhost:3000',
   ],
   [CODEX.goalRests, 'Resume paused goal?'],
+  [CODEX.planned, 'Implement this plan?'],
   [OPENCODE.asking, '△ Permission required $ ls'],
   [NEW_CLAUDE.key.rows, 'Do you want to use this API key?'],
   [CODEX.ready, ''],
@@ -279,6 +283,7 @@ test.each([
   [CODEX.goalRests, true],
   [CODEX.outOfCredits, true],
   [CODEX.goalAtLimit, false],
+  [CODEX.planned, false],
   [CODEX.asking, false],
 ])('after the reset of a limit Escape may close what covers the input line: %#', (rows, may) => {
   expect(asksAboutLimit(rows)).toBe(may)

@@ -5,19 +5,22 @@ import { createCodexIntake } from './codex-intake.ts'
 import { AgentStatuses } from './statuses.ts'
 
 let now: number
+let asks: boolean
 const heard: AgentStatus[] = []
 const started = vi.fn()
+const ended = vi.fn()
 let codex: ReturnType<typeof createCodexIntake>
 
 beforeEach(() => {
   now = 0
+  asks = false
   heard.length = 0
   const statuses = new AgentStatuses(() => now)
   codex = createCodexIntake({
     clock: { ...systemClock, now: () => now },
     statuses,
     alive: () => true,
-    asks: () => false,
+    asks: () => asks,
     sessionRef: () => '',
     bindSession: vi.fn(),
     onStatus(paneId, status) {
@@ -25,8 +28,8 @@ beforeEach(() => {
       statuses.handleCodexStatus(paneId, status)
     },
     onStarted: started,
-    onCompletion: vi.fn(),
-    onUnanswered: vi.fn(),
+    onCompletion: ended,
+    onUnanswered: ended,
     onNetFailure: vi.fn(),
     onFailure: vi.fn(),
   })
@@ -68,3 +71,24 @@ test('a question that Codex has yet to draw stays open when its file tells late 
   codex.turn('p', { kind: 'started', turnId: 't2', at: 1300 }, 's') // the next turn leaves it behind
   expect(heard.at(-1)).toBe('working')
 })
+
+test.each(['before', 'after'])(
+  'a plan that waits for approval is no result, drawn %s the end of its turn is read',
+  (when) => {
+    const turnId = 't'
+    codex.turn('p', { kind: 'started', turnId, at: 1 }, 's')
+    asks = when === 'before'
+    codex.turn('p', { kind: 'ended', turnId, at: 2, answer: 'Вот план.', isPlan: true }, 's')
+    asks = true
+    codex.shown('p', 'waiting')
+    codex.posted({ paneId: 'p', type: 'agent-turn-complete', threadId: 's', turnId, text: 'Вот план.' })
+    // The turn is over: after a restart nobody may tell Codex to go on with it.
+    expect(heard.slice(0, 3)).toEqual(['working', 'idle', 'waiting'])
+    expect(heard.at(-1)).toBe('waiting')
+    expect(ended).not.toHaveBeenCalled()
+
+    asks = false
+    codex.shown('p', 'idle') // the user goes on planning
+    expect(heard.at(-1)).toBe('idle')
+  },
+)

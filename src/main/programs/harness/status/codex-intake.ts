@@ -65,6 +65,8 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     // Codex names its conversations in threads of their own, whose ends it reports as well
     if (!threadId.startsWith(ref)) return
     if (ref) deps.bindSession(paneId, threadId)
+    // What Codex says beside a plan is no result while it asks about that. Any other answer the session file tells as well.
+    if (deps.asks(paneId)) return
     completed(paneId, threadId, turnId, answer)
   }
 
@@ -124,7 +126,11 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
         // The file may be read only when the turn already asks something.
         if (!hasAskedSince(paneId, event.at)) deps.onStatus(paneId, 'working')
       } else if (kind === 'ended' && event.error) failed(paneId, event.error)
-      else if (kind === 'ended' && event.answer.trim()) {
+      else if (kind === 'ended' && event.isPlan) {
+        // The turn is over, and must not go on after a restart: that would pass for the user's approval.
+        deps.onStatus(paneId, 'idle')
+        if (deps.asks(paneId)) deps.onStatus(paneId, 'waiting')
+      } else if (kind === 'ended' && event.answer.trim()) {
         completed(paneId, threadId, turnId, event.answer)
         // The notify program may have told the answer already.
         deps.onStatus(paneId, 'idle')

@@ -62,6 +62,13 @@ test('tells of each turn once, past long lines and one that is still being writt
   appendFileSync(path, Buffer.from(answer).subarray(half))
   expect(await log.read()).toEqual([{ kind: 'ended', turnId: 't1', at, answer: 'Готово: "task_started"' }])
 
+  const plan = event('item_completed', { thread_id: 's'.repeat(36), item: { type: 'Plan', text: 'Починить вход' } })
+  appendFileSync(path, event('task_started') + plan)
+  expect(await log.read()).toHaveLength(1)
+  appendFileSync(path, event('token_count') + event('task_complete') + event('task_started') + event('task_complete'))
+  const ended = { kind: 'ended', turnId: 't1', at, answer: '' }
+  expect(await log.read()).toEqual([{ ...ended, isPlan: true }, { kind: 'started', turnId: 't1', at }, ended])
+
   const refused = {
     message: '{"error":{"message":"Try again"}}',
     codex_error_info: { response_stream_disconnected: { http_status_code: 502 } },

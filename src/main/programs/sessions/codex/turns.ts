@@ -13,8 +13,9 @@ const TAIL_BYTES = 1_048_576
 const CHUNK_BYTES = 1_048_576
 const LF = 0x0a
 /** The kind of a line stands at its beginning. */
-const HEAD_LENGTH = 160
+const HEAD_LENGTH = 320
 const TURN_EVENT = /"type":"event_msg","payload":\{"type":"(?:task|turn)_(started|complete|aborted)"/
+const PLAN_MADE = /"type":"event_msg","payload":\{"type":"item_completed",[^{]*"item":\{"type":"Plan"/
 
 /** When a version 7 id was made; it begins with the time in ms. */
 function uuidv7Time(id: string): number | undefined {
@@ -63,8 +64,17 @@ export async function isCodexHelper(home: string, session: string): Promise<bool
 
 export type CodexTurnEvent =
   | { kind: 'started'; turnId: string; at: number }
-  /** `answer` is empty when the turn ended without a word; `error` has Codex's own words and its name for them. */
-  | { kind: 'ended'; turnId: string; at: number; answer: string; error?: { message: string; type: string } }
+  | {
+      kind: 'ended'
+      turnId: string
+      at: number
+      /** Empty when the turn ended without a word. */
+      answer: string
+      /** The turn has made a plan, which waits for the user's approval. */
+      isPlan?: true
+      /** Codex's own words and its name for them. */
+      error?: { message: string; type: string }
+    }
   /** The human stopped it. */
   | { kind: 'aborted'; turnId: string; at: number }
 
@@ -75,8 +85,10 @@ function plainReason(message: unknown): string {
   return textOrEmpty(objectOrEmpty(record.error).message) || textOrEmpty(record.message) || told
 }
 
+const headOf = (line: Buffer) => line.toString('latin1', 0, HEAD_LENGTH)
+
 function turnEvent(line: Buffer): CodexTurnEvent | undefined {
-  const [, kind] = TURN_EVENT.exec(line.toString('latin1', 0, HEAD_LENGTH)) ?? []
+  const [, kind] = TURN_EVENT.exec(headOf(line)) ?? []
   if (!kind) return undefined
   const { timestamp, payload } = objectOrEmpty(parsedOrNothing(line.toString()))
   const { turn_id, last_agent_message, error } = objectOrEmpty(payload)
@@ -98,6 +110,8 @@ export class CodexTurnLog {
   private at?: number
   /** A line too long to be an event of a turn goes on there. */
   private inLongLine = false
+  /** The turn that is under way has made a plan. */
+  private hasPlan = false
 
   constructor(readonly path: string) {}
 
@@ -117,8 +131,10 @@ export class CodexTurnLog {
       const chunk = await readBytes(this.path, this.at, CHUNK_BYTES)
       let start = 0
       for (let end = chunk.indexOf(LF); end >= 0; end = chunk.indexOf(LF, start)) {
-        const event = this.inLongLine ? undefined : turnEvent(chunk.subarray(start, end))
-        if (event) events.push(event)
+        const line = chunk.subarray(start, end)
+        const event = this.inLongLine ? undefined : turnEvent(line)
+        if (event) events.push(event.kind === 'ended' && this.hasPlan ? { ...event, isPlan: true } : event)
+        this.hasPlan = !event && (this.hasPlan || PLAN_MADE.test(headOf(line)))
         this.inLongLine = false
         start = end + 1
       }
