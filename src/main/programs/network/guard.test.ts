@@ -732,6 +732,8 @@ describe('the tunnel engine', () => {
     await guard.shutdownNetGuard()
     const tunnels = join(folder, 'tunnels')
     const { pid: leftover = 0 } = spawn(join(folder, 'engine/sing-box'), ['run', '-c', 'stdin', '-D', tunnels])
+    // A program that is only just being loaded has no command line yet, and nobody would know it for a leftover.
+    await eventually(() => expect(readFileSync(`/proc/${leftover}/cmdline`, 'utf8')).toContain(tunnels))
     writeFileSync(join(tunnels, 'p-killed.pid'), String(leftover))
     startGuard()
     await guard.start()

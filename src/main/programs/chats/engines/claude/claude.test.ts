@@ -221,15 +221,15 @@ test('what the server of a tool asks reaches the human, and a request that nobod
     { id: 'n', header: 'shop' },
     { id: 'token', secret: true },
   ])
-  chat.engine.respond(requestId, { behavior: 'allow', answers: { n: '2', token: 'abc' } })
+  chat.engine.respond(requestId, { behavior: 'allow', answers: { n: '2', token: 'secret' } })
   expect(await chat.ended()).toMatchObject({ status: 'ok' })
   expect(standIns.sent('claude').flatMap(({ response }) => response ?? [])).toMatchObject([
     { subtype: 'error' },
-    { subtype: 'success', response: { action: 'accept', content: { n: 2, token: 'abc' } } },
+    { subtype: 'success', response: { action: 'accept', content: { n: 2, token: 'secret' } } },
     { subtype: 'success' },
   ])
   expect(chat.all('permission.resolved')).toMatchObject([{ decision: { answers: { n: '2' } } }])
-  expect(JSON.stringify(chat.all('permission.resolved'))).not.toContain('abc')
+  expect(JSON.stringify(chat.all('permission.resolved'))).not.toContain('secret')
 })
 
 test('a helper that asks is answered also when the turn has ended meanwhile', async () => {
