@@ -5,7 +5,6 @@ import type { AppSettings } from '#shared/programs/settings'
 /** Claude Code's own `model`; the empty value removes the key from its settings file, here and in the next three. */
 export const MODEL_OPTIONS: readonly Option[] = [
   { value: '', label: 'По умолчанию (как в аккаунте)' },
-  { value: 'default', label: 'default' },
   { value: 'opus', label: 'Opus' },
   { value: 'opus[1m]', label: 'Opus · контекст 1M' },
   { value: 'sonnet', label: 'Sonnet' },
