@@ -771,11 +771,13 @@ test('a task that has met a usage limit waits for its reset while the model rout
   const failure = { kind: 'limit', resetsAt: Date.now() + 4 * 86_400_000 }
   const choicesMade = vi.fn((): number | undefined => 0)
   const hasPlace = vi.fn(() => true)
+  let turns = 0
   const atLimit = () => {
+    if (++turns > 1) return undefined
     choicesMade.mockReturnValue(undefined)
     return { status: 'error', error: 'Лимит исчерпан.', failure }
   }
-  const { service, until } = taskService(project, atLimit, { choicesMade, hasPlace })
+  const { service, until, reaches } = taskService(project, atLimit, { choicesMade, hasPlace })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
   await until(id, ({ waits }) => waits === true)
@@ -785,7 +787,7 @@ test('a task that has met a usage limit waits for its reset while the model rout
   // A task that may go on asks for its place next.
   expect(hasPlace).not.toHaveBeenCalled()
   choicesMade.mockReturnValue(2)
-  await vi.waitFor(() => expect(hasPlace).toHaveBeenCalled(), 10_000)
+  await reaches(id, 'done')
 })
 
 test.each([
