@@ -493,6 +493,7 @@ test.each([
   `- **IP:** \`185.22.11.9\`\n- **Логин:** \`root\`\n- **Пароль:** \`${OF_SERVER}\``,
   `| Сервер      | Логин | Пароль   |\n| 185.22.11.9 | anna  | ${OF_SERVER} |`,
   `Админка: https://shop.ru/admin, admin / ${OF_SERVER}`,
+  `Панель: https://185.22.11.9:1500/ispmgr\nЛогин: root\nПароль: ${OF_SERVER}`,
 ])('the password to a server stays out of commits beside its address: %s', (text) => {
   expect(passwordsOfServers(text, 'deploy.sh')).toEqual([OF_SERVER])
   expect(passwordsOfServers(Buffer.from(text).toString('latin1'), 'CLAUDE.md')).toEqual([OF_SERVER])

@@ -25,7 +25,9 @@ const BEFORE_HOST = [
 /** Only who signs in to a server calls it, though a variable may hold the address. */
 const SSHPASS = String.raw`\bsshpass(?: -p|=)(?![^\n]{0,200}@(?:localhost|127\.))`
 const SERVER = new RegExp(`(?<!https?://)${IP}|(?<=${BEFORE_HOST})${HOST}|${SSHPASS}`, 'gi')
-/** Of a site, say. What is only named a password near it often opens something else: a database for trials, or nothing at all. */
+/** Also that of a page: a server's panel is one, and takes its password. */
+const ANY_IP = new RegExp(IP, 'g')
+/** Also the address of a site. A password that only has its name beside one is often made up, or for a database for trials. */
 const ANY_HOST = new RegExp(String.raw`(?:://(?:[^\s/@]{1,99}@)?|host${GIVES})(?:${HOST}|${IP})`, 'gi')
 /** As far from its address a password may stand. */
 const NEAR = 400
@@ -101,6 +103,7 @@ export function passwordsOfServers(bytes: string, path = ''): string[] {
   const text = decoded(bytes)
   if (text.search(SERVER) < 0 && text.search(ANY_HOST) < 0) return []
   const isBesideServer = isNear(SERVER, text)
+  const isBesideIp = isNear(ANY_IP, text)
   const isBesideHost = isNear(ANY_HOST, text)
   const isNamed = (start: number) => NAME.test(text.slice(Math.max(0, start - LONGEST_NAME), start))
   const named = findPasswords(text).filter(({ start }) => isNamed(start))
@@ -108,7 +111,7 @@ export function passwordsOfServers(bytes: string, path = ''): string[] {
   const found = [...named, ...others].flatMap(({ value, start }) => {
     const password = BARE.exec(value)?.[0].replace(BEHIND, '') ?? ''
     const counts = IS_RANDOM.test(password)
-      ? isBesideServer(start) || (!isNamed(start) && isBesideHost(start))
+      ? isBesideServer(start) || isBesideIp(start) || (!isNamed(start) && isBesideHost(start))
       : isBesideServer(start) && isOfServer(text, start)
     return counts && !MADE_UP.test(password) && !MEMBER.test(password) ? password : []
   })
