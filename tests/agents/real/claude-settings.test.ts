@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { writePromptPicture } from '#main/base/platform'
 import type { Launch } from '#main/programs/terminals'
 import { PANE, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
@@ -71,17 +70,4 @@ test('a folder that Claude Code may work in "for this session" is still allowed 
   expect(await panes.submit(`прочитай ${folder}/notes.txt; ответь два`)).toEqual({ ok: true })
   await panes.until(() => panes.completions().length === 2 || panes.status() === 'waiting')
   expect(panes.completions()).toEqual(['раз', 'два'])
-})
-
-test('Claude Code reads a picture that the user sends unasked', async () => {
-  const panes = await startPanes()
-  onTestFinished(panes.close)
-  configure(panes)
-  for (const { run } of panes.harness.start) await run() // installs the hooks
-  const picture = await writePromptPicture('shots', 'shot-1.txt', Buffer.from('x'))
-  panes.spawn({ agent: 'claude', permissionMode: 'default', agentSessionId: randomUUID() })
-  await panes.ready()
-  expect(await panes.submit(`прочитай ${picture}; ответь раз`)).toEqual({ ok: true })
-  await panes.until(() => panes.completions().length === 1 || panes.status() === 'waiting')
-  expect(panes.completions()).toEqual(['раз'])
 })

@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { writePromptPicture } from '#main/base/platform'
 import { opencodeScreenStatus } from '#main/programs/harness'
 import { opencodeCliMajor } from '#main/programs/sessions'
 import { run } from '../../../src/main/programs/sessions/opencode/run.ts'
@@ -56,22 +55,6 @@ test('starts as its version asks, and our plugin tells the turn, the question an
   panes.press('\x1b')
   await panes.until(() => panes.status() === 'idle')
   expect(panes.course()).toEqual(['working', 'idle', 'working', 'waiting', 'working', 'idle', 'working', 'idle'])
-})
-
-test('a picture that the user sends is read unasked, and other folders are as he has set', async () => {
-  const file = join(panes.home, '.config/opencode/opencode.json')
-  const permission = { external_directory: { '/etc/*': 'allow' } }
-  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), permission }))
-  const picture = await writePromptPicture('shots', 'shot-1.png', Buffer.from('x'))
-  panes.write('elsewhere/notes.txt', '')
-  await start()
-  for (const [at, path] of [picture, '/etc/passwd'].entries()) {
-    await panes.submit(`спроси cat ${path}`)
-    await panes.until(() => panes.completions().length > at || panes.status() === 'waiting')
-    expect(panes.completions()).toHaveLength(at + 1)
-  }
-  await panes.submit(`спроси cat ${panes.home}/elsewhere/notes.txt`)
-  await panes.until(() => panes.status() === 'waiting')
 })
 
 test("a command of the user's own, whose version is unknown, is not disturbed by the plugin for later versions", async () => {

@@ -89,8 +89,8 @@ export async function startPanes() {
     paneHands,
     conversations: { fileOf: async () => undefined, panes: { noteFile: async () => {} } },
   })
-  const { opencodeVersion, pictures, attach } = harness.stages
-  terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, pictures, attach)
+  const { opencodeVersion, attach } = harness.stages
+  terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, attach)
   harness.on('status', (record) => statuses.push(record))
   const unanswered: TurnEnd[] = []
   harness.on('unanswered', (_pane, end) => unanswered.push(end))

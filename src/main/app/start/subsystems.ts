@@ -419,7 +419,6 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     harness.stages.installed,
     harness.stages.opencodeVersion,
     harness.stages.instructions,
-    harness.stages.pictures,
     harness.stages.untrusted,
     browserTools.stages.browserTools,
     extensionSessions.stages.extensionSessions,

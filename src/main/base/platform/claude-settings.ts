@@ -10,12 +10,6 @@ import { type JsonObject, parseJsonText, type Revise, reviseJson } from './json-
 /** The script of our hooks, by whose name they are told from the user's. */
 export const CLAUDE_HOOK = 'yelto-hook.mjs'
 
-/** The rule that lets Claude Code read all files in the folder unasked. It has paths in its own way, also under Windows. */
-export function claudeReadRule(folder: string): string {
-  const path = folder.replace(/^([a-z]):/i, (_, disk) => `/${disk.toLowerCase()}`).replaceAll('\\', '/')
-  return `Read(/${path}/**)`
-}
-
 const claudeSettingsPath = (home = claudeHome()): string => join(home, 'settings.json')
 
 export class UnreadableClaudeSettings extends Error {}

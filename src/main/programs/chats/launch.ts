@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path'
 import { agentGitEnvironment, cargoEnvironment, commonDirOf } from '#main/base/git'
 import {
   claudeHome,
-  claudeReadRule,
   codexHome,
   codexSignedInAs,
   hasOtherCodexLogin,
@@ -90,6 +89,10 @@ export async function projectFolder({ cwd, gitBranch }: ChatMeta): Promise<strin
   return isTaskWorktree(cwd, gitBranch) ? commonDirOf(cwd).then(dirname, () => cwd) : cwd
 }
 
+/** The path as Claude Code has it in its rules, also under Windows. */
+const inRules = (path: string) =>
+  path.replace(/^([a-z]):/i, (_, disk) => `/${disk.toLowerCase()}`).replaceAll('\\', '/')
+
 /**
  * Writes the files with which the chat's program starts. The caller releases the session when the program is gone.
  * `project`: the chat's `projectFolder`; `trusted`: whether the program takes its settings;
@@ -114,11 +117,11 @@ export async function prepareLaunch(
   // The result of a task is taken from its copy of the project. With this tool the agent would go on in another one.
   if (isOfTask) deny.push('EnterWorktree')
   // There a failed check has left its reports. Asked for each, the user would find the task waiting for him.
-  const allow = isOfTask ? [claudeReadRule(join(dirname(cwd), 'check-*'))] : []
+  const allow = isOfTask ? [`Read(/${inRules(dirname(cwd))}/check-*/**)`] : []
   // The copy of a task has no notes. An analysis and OpenCode would have to ask for each that they read outside of it.
   const mayRead = !isOfTask || (!readOnly && engine !== 'opencode')
   const notes = (mayRead && (await deps.notesOf?.(chosenFor))) || ''
-  if (isOfTask && notes) allow.push(claudeReadRule(notes))
+  if (isOfTask && notes) allow.push(`Read(/${inRules(notes)}/**)`)
   const own = isClaude && !trusted ? await usersOwn(cwd) : NOTHING_OWN
   const servers = isClaude && trusted && project !== cwd ? await serversBeyond(cwd, chosenFor) : own.servers
   const told = {

@@ -26,7 +26,6 @@ export interface OpencodePaneOptions {
   model?: string
   /** a file with what the agent has to know about its pane */
   instructions?: string
-  readableFolders?: string[]
   /** what the session has to go on with */
   chosen?: OpencodeChoice
   /** for the user's own servers, where the pane works in a project that is not trusted */
@@ -48,11 +47,6 @@ const VENDOR = 'opencode'
  * until npm gives up: with npm's own pauses of up to a minute, that takes minutes where the registry is out of reach.
  */
 const SHORT_NPM_PAUSES = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '2000' }
-/**
- * OpenCode's permission "external_directory" by a pattern: under its own name our rule would take the place of what the user
- * has set there.
- */
-const OTHER_FOLDERS = 'external_director*'
 const MODEL_NAME = /^[^\s/]+\/\S+$/
 
 /** The default model in the user's own configuration folder. */
@@ -90,7 +84,7 @@ function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: c
 
 /** Our plugins, our browser tools and the pane's model, as far as the pane gets them. */
 function additionsTo(config: JsonObject, plugins: string[], options: OpencodePaneOptions): JsonObject {
-  const { browserUrl, model, instructions, readableFolders = [] } = options
+  const { browserUrl, model, instructions } = options
   const added: JsonObject = {}
   // "plugin", not the newer "plugins", which 1.x does not know.
   if (plugins.length > 0) added.plugin = [...new Set([...listOrEmpty(config.plugin), ...plugins])]
@@ -98,12 +92,6 @@ function additionsTo(config: JsonObject, plugins: string[], options: OpencodePan
   const servers = { ...ownServersElsewhere(config, options), ...browser }
   if (Object.keys(servers).length > 0) added.mcp = { ...objectOrEmpty(config.mcp), ...servers }
   if (instructions) added.instructions = [...listOrEmpty(config.instructions), instructions]
-  if (readableFolders.length > 0) {
-    const { permission } = config
-    const own = typeof permission === 'string' ? { '*': permission } : objectOrEmpty(permission)
-    const allowed = Object.fromEntries(readableFolders.map((folder) => [join(folder, '*'), 'allow']))
-    added.permission = { ...own, [OTHER_FOLDERS]: allowed }
-  }
   const wanted = model?.trim() ?? ''
   const routed = typeof config.model === 'string' && config.model.startsWith(`${ROUTER}/`)
   if (!routed && MODEL_NAME.test(wanted)) added.model = wanted

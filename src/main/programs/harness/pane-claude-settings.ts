@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { claudeReadRule, paneFile, yeltoPath } from '#main/base/platform'
+import { paneFile, yeltoPath } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { PRIVATE_FILE, replaceTextSync, shellWord } from '#shared/platform'
 
@@ -26,7 +26,6 @@ export interface PaneClaudeSettings {
   apiKeyHelper?: string
   resumeNoteFile?: string
   addedFolders?: string[]
-  readableFolders?: string[]
 }
 
 /**
@@ -36,16 +35,13 @@ export interface PaneClaudeSettings {
  */
 export function writePaneClaudeSettings(
   paneId: string,
-  { skillOverrides, env, apiKeyHelper, resumeNoteFile, addedFolders = [], readableFolders = [] }: PaneClaudeSettings,
+  { skillOverrides, env, apiKeyHelper, resumeNoteFile, addedFolders = [] }: PaneClaudeSettings,
 ): string | undefined {
   const file = paneSettingsFile(paneId)
   if (!file) return
   const hooks = resumeNoteFile ? hooksTelling(resumeNoteFile) : {}
   // `--add-dir` would also bring the skills of these folders.
-  const permissions = {
-    ...(addedFolders.length > 0 && { additionalDirectories: addedFolders }),
-    ...(readableFolders.length > 0 && { allow: readableFolders.map(claudeReadRule) }),
-  }
+  const permissions = addedFolders.length > 0 ? { additionalDirectories: addedFolders } : {}
   const filled: [string, unknown][] = Object.entries({ skillOverrides, env, hooks, permissions }).filter(
     ([, part]) => Object.keys(part).length > 0,
   )

@@ -135,7 +135,6 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         browserUrl: extras.browserUrl,
         model: options.model,
         instructions: extras.promptFiles?.plain,
-        readableFolders: extras.readableFolders,
         chosen,
         elsewhere: extras.untrusted?.elsewhere,
         baseEnv: env,
@@ -167,7 +166,6 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
             apiKeyHelper: extras.apiKeyHelper,
             resumeNoteFile: extras.resumeNoteFile,
             addedFolders: extras.addedFolders,
-            readableFolders: extras.readableFolders,
           })
         : undefined,
       configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
-import { configuration, promptPictures, type Settings, yeltoDir } from '#main/base/platform'
+import { configuration, type Settings, yeltoDir } from '#main/base/platform'
 import {
   claudeIn,
   claudeVersion,
@@ -162,14 +162,6 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
     instructions: { name: 'instructions', run: fitToClaude },
-    // What the user sends there, he wants to be seen.
-    pictures: {
-      name: 'pictures',
-      run({ extras }) {
-        extras.readableFolders = [promptPictures('shots'), promptPictures('pasted')]
-        return undefined
-      },
-    },
     untrusted: { name: 'untrusted', run: keepFromProject },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>

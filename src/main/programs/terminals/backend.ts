@@ -26,8 +26,6 @@ export interface SpawnExtras {
   claudeResumeOptions?: string[]
   /** folders besides the pane's own in which Claude Code may work */
   addedFolders?: string[]
-  /** folders in which Claude Code and OpenCode may read unasked */
-  readableFolders?: string[]
   /** options at which this Claude Code would end */
   unknownOptions?: LateOption[]
   /** laid over the inherited environment */
