@@ -108,6 +108,8 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
     'the saved list',
     () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[1]?.media?.index === 4,
   )
+  // The window's own keys work from within the viewer too.
+  await page.locator('.media-stage iframe').click()
   await reloadAtWork(page)
   await page.getByRole('button', { name: 'shot.png' }).click()
   await page.getByText('Файла больше нет на диске').waitFor()

@@ -81,7 +81,7 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
   addEventListener(
     'keydown',
     (event) => {
-      if (!event.isTrusted || !isBrowserKey(event)) return
+      if (!isBrowserKey(event)) return
       keepFromBrowser(event)
       // A page that records a combination takes those too: none of them may reload it meanwhile.
       if (!isWindowKey(event) || document.querySelector('[data-recording]')) return
