@@ -192,6 +192,11 @@ export function claudeCases(programs: string): void {
     expect(await submit('ответь 42')).toBe(true)
     await answers('42')
 
+    // As long as the pane counts as starting, letters wait and arrows are lost: the first letter shows that it has started.
+    await press('я')
+    await boxIsEmpty(false)
+    await press('Control+U')
+    await boxIsEmpty(true)
     await press('ArrowUp')
     await boxIsEmpty(false)
     await refusesPrompt()
