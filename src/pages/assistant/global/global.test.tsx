@@ -4,11 +4,13 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
+import { useSettingsOpen } from '#pages/model/modes'
 import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { GlobalChat, GlobalMessage, GlobalTask } from '#shared/assistant'
+import type { DetectedEngine } from '#shared/programs/engines'
 import { failureText, RESUME_TEXT } from '#shared/programs/harness'
 import { GlobalAgentView } from './global-agent-view.tsx'
 import { connectGlobalAgent, useGlobalAgentStore } from './store.ts'
@@ -69,6 +71,13 @@ test('a task names the terminals that hold it up, and only one that asks as wait
     '«Вход» ждёт вашего ответа ↗',
     '«Касса» остановился: Кончился лимит подписки ↗',
   ])
+})
+
+test('who lacks the program that thinks for YeltoAgent is led to where another one is chosen', async () => {
+  fakeBridge({ enginesDetect: async () => [{ id: 'claude', found: false } as DetectedEngine] })
+  await show([say('1', 'создай проект'), say('2', 'Claude Code не установлен', { kind: 'error' })])
+  await press('Выбрать другой движок')
+  expect(useSettingsOpen.getState()).toMatchObject({ open: true, section: 'yelt' })
 })
 
 test('a task whose agent has asked something does not seem done', async () => {

@@ -1,5 +1,8 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
+import { openSettings } from '#pages/model/modes'
+import { useMissingPrograms } from '#pages/model/programs'
+import { useSettingsStore } from '#pages/model/settings'
 import { useAgentActivity, useAgentStatusStore } from '#pages/model/statuses'
 import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
 import { AgentFailure } from '#pages/programs/network'
@@ -15,6 +18,18 @@ const STATES: Record<GlobalTaskState, string> = {
   failed: 'Не выполнено',
   cancelled: 'Отменено',
   interrupted: 'Прервано',
+}
+
+/** An answer that fails because the program is not installed says no more than that. */
+function OtherEngine() {
+  const engine = useSettingsStore(({ settings }) => settings.yeltEngine)
+  const isMissing = useMissingPrograms()
+  if (!isMissing(engine)) return null
+  return (
+    <Button kind="link" onClick={() => openSettings('yelt')}>
+      Выбрать другой движок
+    </Button>
+  )
 }
 
 interface MessageProps {
@@ -49,6 +64,7 @@ export function Message({ message, failed, repeat }: MessageProps) {
       return (
         <div className="global-error">
           {repeat && loginAskedBy(text) ? <AgentFailure text={text} at={message.at} repeat={repeat} /> : body}
+          {repeat && <OtherEngine />}
         </div>
       )
     case 'workspace-result':
