@@ -183,8 +183,13 @@ test('tells in which session it works also when the user has started it anew in 
 })
 
 test.each([70, 160])('keeps its conversation while a side chat is open in %i columns', async (cols) => {
+  let letGo = () => {}
+  const held = new Promise<undefined>((resolve) => {
+    letGo = () => resolve(undefined)
+  })
+  panes.model.script.say = (body) => (body.includes('ответь сбоку') ? undefined : held)
   await start({ cols })
-  await panes.submit('думай 15; ответь раз')
+  await panes.submit('ответь раз')
   await panes.until(() => panes.status() === 'working')
   const session = await panes.until(() => panes.harness.sessionOf(PANE))
   const shows = (text: string) => panes.until(() => panes.rows().some((row) => row.includes(text)))
@@ -202,6 +207,7 @@ test.each([70, 160])('keeps its conversation while a side chat is open in %i col
   expect(course.at(-1)).toBe('working')
   expect(await panes.submit('ответь два')).toEqual(refused('список или диалог'))
   expect(panes.prompts.draftFor(PANE)).toEqual({ text: '', shown: '' })
+  letGo()
   await panes.until(() => panes.completions().length === 1)
   expect([panes.completions(), panes.course()]).toEqual([['раз'], [...course, 'idle']])
   expect(panes.harness.sessionOf(PANE)).toBe(session)
@@ -427,6 +433,8 @@ test('goes on with its goal by itself after a restart, and is not told to when t
   await panes.until(() => !panes.terminals.has(PANE))
   expect(panes.continuation.goesOn(PANE)).toBe(true)
   const before = panes.model.requests.length
+  // Codex may miss an Escape between two turns of a goal: the last one gets no answer, and so lasts until it is pressed.
+  panes.model.script.say = () => (panes.model.requests.length > before + 1 ? new Promise(() => {}) : undefined)
   panes.spawn({ agent: 'codex', agentSessionId, resume: true })
   await panes.until(() => panes.model.requests.length > before + 1)
   panes.press('\x1b')

@@ -511,7 +511,7 @@ export async function startModelService() {
   const bodies: string[] = []
   const delays = { answer: 0 }
   const losses = { next: 0 }
-  const script: { say?(body: string): string | undefined } = {}
+  const script: { say?(body: string): string | undefined | Promise<undefined> } = {}
   const served: { id: string; type?: 'vlm'; loaded_context_length?: number }[] = []
 
   const accounts: Accounts = { usedUp: new Map(), signedOut: new Set() }
@@ -549,7 +549,7 @@ export async function startModelService() {
     const inside = asked(prompt, 'выполни')
     const run = inside ?? asked(prompt, 'спроси')
     const open = asked(prompt, 'открой')
-    const say = script.say?.(JSON.stringify(body)) ?? asked(prompt, 'ответь') ?? 'Готово'
+    const say = (await script.say?.(JSON.stringify(body))) ?? asked(prompt, 'ответь') ?? 'Готово'
     const read = asked(prompt, 'прочитай')
     const action = run ? { run, inside: inside !== undefined } : open ? { open } : read && { read }
     const answered = dialect.toolsAnswered(body)
@@ -588,7 +588,10 @@ export async function startModelService() {
     delays,
     /** how many of the next answers break off */
     losses,
-    /** answers to whole requests, where what a program is told has no place for the words that steer the model */
+    /**
+     * answers to whole requests, where what a program is told has no place for the words that steer the model; a promise
+     * holds the answer back
+     */
     script,
     /** models as LM Studio lists them */
     served,
