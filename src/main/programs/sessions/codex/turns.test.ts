@@ -37,7 +37,7 @@ test.each([
   [{ source: 'cli', thread_source: 'user' }, false],
   [{ source: 'cli', thread_source: 'tui_side_chat' }, true],
   [{ source: { subagent: 'review' } }, true],
-])('a session of %j is no conversation of its own: %s', async (payload, expected) => {
+])('a session of %j is that of a helper or a side chat: %s', async (payload, expected) => {
   vi.useFakeTimers({ now: NOW, toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   written('2026/12/27', JSON.stringify({ type: 'session_meta', payload }))
