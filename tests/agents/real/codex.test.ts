@@ -80,7 +80,8 @@ test('reports its turns also when the conversation is too long for a notify prog
   await start({ permissionMode: 'bypassPermissions' })
   // Linux takes 128 KB for one argument, and this text has two bytes for each letter.
   const log = 'Журнал сборки. '.repeat(5000)
-  await panes.submit(`${log}; ответь раз`)
+  // Of a first turn that is over before its file is found, only the end is told.
+  await panes.submit(`${log}; думай 2; ответь раз`)
   await panes.until(() => panes.completions().length === 1)
   await panes.submit('ответь два')
   await panes.until(() => panes.completions().length === 2)
