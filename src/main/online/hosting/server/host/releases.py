@@ -56,8 +56,12 @@ def image_name(name, release):
     return "yelto/{}:{}".format(name, release)
 
 
-def new_release():
-    return time.strftime("r%Y%m%d%H%M%S", time.gmtime()) + secrets.token_hex(2)
+def new_release(name):
+    moment = time.strftime("r%Y%m%d%H%M%S", time.gmtime())
+    # The names sort in the order of the releases, also within one second.
+    same = [release for release in known_releases(name) if release.startswith(moment)]
+    number = int(same[-1][-4:], 16) + 1 if same else secrets.randbelow(0xF000)
+    return "{}{:04x}".format(moment, number)
 
 
 def known_releases(name):
@@ -403,7 +407,7 @@ def cmd_deploy(args):
     # The umask of a hardened server would hide the project's folders from an application that doesn't run as root.
     os.umask(0o022)
     with app_lock(name):
-        release = new_release()
+        release = new_release(name)
         try:
             ensure_space()
             end_leftovers(name)
