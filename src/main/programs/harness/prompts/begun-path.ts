@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { commonDirOf } from '#main/base/git'
 import { claudeHome, readForeignObject } from '#main/base/platform'
 import { objectOrEmpty, onlyObjects, textOrEmpty, words } from '#shared/base'
 import { parseFrontmatter } from '#shared/library/items'
+import { isThere } from '#shared/platform'
 import type { HarnessId } from '#shared/programs/harness'
 
 /** Where a program runs, and where Claude Code keeps what belongs to its user. */
@@ -43,7 +43,7 @@ async function isOwnCommand(name: string, { folder, home = claudeHome() }: Comma
     join(place, 'commands', `${name}.md`),
     join(place, 'workflows', `${name}.js`),
   ])
-  if (files.some((file) => existsSync(file))) return true
+  if ((await Promise.all(files.map((file) => isThere(file)))).includes(true)) return true
   const installed = await readForeignObject(join(home, 'plugins', 'installed_plugins.json'))
   const plugins = Object.values(objectOrEmpty(installed?.plugins)).flatMap((entries) => onlyObjects(entries))
   const withSkills = [...places, ...plugins.map(({ installPath }) => textOrEmpty(installPath))]
