@@ -38,7 +38,11 @@ const calls = (...paths: string[]) =>
     .map((file_path, index) =>
       chunk({
         tool_calls: [
-          { index, id: `call_${index}`, function: { name: 'Read', arguments: JSON.stringify({ file_path }) } },
+          {
+            index,
+            id: `functions.Read:${index}`,
+            function: { name: 'Read', arguments: JSON.stringify({ file_path }) },
+          },
         ],
       }),
     )
@@ -75,8 +79,11 @@ test('Claude Code works through the bridge: text, two tools at once, a picture, 
   await panes.until(() => shows('Прочитано'))
   expect(shows('Сейчас прочту')).toBe(true)
   const messages = turns.at(-1)?.body.messages ?? []
-  const results = messages.filter(({ role }) => role === 'tool').map(({ content }) => content)
-  expect(results.sort()).toEqual(['1\tсирень', '[image]'])
+  const results = messages.filter(({ role }) => role === 'tool')
+  expect(Object.fromEntries(results.map(({ tool_call_id, content }) => [tool_call_id, content]))).toEqual({
+    'functions.Read:0': '1\tсирень',
+    'functions.Read:1': '[image]',
+  })
   expect(JSON.stringify(messages)).toContain('data:image/png;base64,')
 
   await panes.submit('не кончай')

@@ -58,6 +58,9 @@ afterEach(async () => {
   service.close()
 })
 
+/** What the client's own vendor allows: a conversation may go on there. */
+const ownId = expect.stringMatching(/^[\w-]+$/)
+
 const ask: Anthropic.MessageCreateParamsNonStreaming = {
   model: 'm',
   max_tokens: 1000,
@@ -66,7 +69,7 @@ const ask: Anthropic.MessageCreateParamsNonStreaming = {
 
 test('the official client reads a streamed answer with text and two tool calls', async () => {
   const call = (index: number, name: string, args: string) => ({
-    tool_calls: [{ index, id: `c${index}`, function: { name, arguments: args } }],
+    tool_calls: [{ index, id: `functions.${name}:${index}`, function: { name, arguments: args } }],
   })
   service.answer = (_, response) => {
     response.writeHead(200)
@@ -90,24 +93,44 @@ test('the official client reads a streamed answer with text and two tool calls',
     usage: { input_tokens: 12, output_tokens: 7 },
     content: [
       { type: 'text', text: 'Привет' },
-      { type: 'tool_use', id: 'c0', name: 'Read', input: { p: 1 } },
-      { type: 'tool_use', id: 'c1', name: 'List', input: {} },
+      { type: 'tool_use', id: ownId, name: 'Read', input: { p: 1 } },
+      { type: 'tool_use', id: ownId, name: 'List', input: {} },
       { type: 'text', text: 'потом' },
     ],
   })
   expect(service.chats[0]?.body).toMatchObject({ model: 'm', max_tokens: 500, stream_options: { include_usage: true } })
   expect(turns).toBe(1)
+
+  // The model sees its own ids again.
+  const results = message.content.flatMap((block) =>
+    block.type === 'tool_use' ? { type: 'tool_result' as const, tool_use_id: block.id, content: 'r' } : [],
+  )
+  const { role, content } = message
+  await client.messages
+    .stream({
+      ...ask,
+      messages: [
+        { role, content },
+        { role: 'user', content: results },
+      ],
+    })
+    .done()
+  const ids = ['functions.Read:0', 'functions.List:1']
+  expect(service.chats[1]?.body.messages).toMatchObject([
+    { tool_calls: ids.map((id) => ({ id })) },
+    ...ids.map((tool_call_id) => ({ tool_call_id })),
+  ])
 })
 
 test('the official client reads a whole answer, and errors in the words of the service', async () => {
-  const message = { content: 'Да', tool_calls: [{ id: 'c', function: { name: 'Read', arguments: 'не JSON' } }] }
+  const message = { content: 'Да', tool_calls: [{ id: 'Read:0', function: { name: 'Read', arguments: 'не JSON' } }] }
   service.answer = (_, response) =>
     response.end(JSON.stringify({ choices: [{ message, finish_reason: 'stop' }], usage: { completion_tokens: 3 } }))
   expect(await client.messages.create(ask)).toMatchObject({
     stop_reason: 'tool_use',
     content: [
       { type: 'text', text: 'Да' },
-      { type: 'tool_use', id: 'c', name: 'Read', input: {} },
+      { type: 'tool_use', id: ownId, name: 'Read', input: {} },
     ],
     usage: { input_tokens: 0, output_tokens: 3 },
   })

@@ -1,7 +1,7 @@
 // A whole answer of the chat-completions API as a message of the Messages API.
 
 import { idOrNothing, isRecord, onlyObjects, parsedOrNothing, text } from '#shared/base'
-import { newMessageId, newToolId } from './ids.ts'
+import { idForClient, newMessageId, newToolId } from './ids.ts'
 
 type Json = Record<string, unknown>
 
@@ -44,7 +44,7 @@ function parseArgs(args: unknown): unknown {
 
 function toolUse({ id, function: called }: Json) {
   const { name, arguments: args } = isRecord(called) ? called : {}
-  return { type: 'tool_use', id: idOrNothing(id) ?? newToolId(), name: text(name), input: parseArgs(args) }
+  return { type: 'tool_use', id: idForClient(idOrNothing(id) ?? newToolId()), name: text(name), input: parseArgs(args) }
 }
 
 export function fromOpenAIResponse(answer: Json, model: string) {

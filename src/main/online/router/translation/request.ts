@@ -12,7 +12,7 @@ import {
   textsOf,
   toolResultParts,
 } from './blocks.ts'
-import { newToolId } from './ids.ts'
+import { idForModel, newToolId } from './ids.ts'
 
 const MAX_STOPS = 4
 const SERVER_SEARCH = /^web_(?:search|fetch)_/
@@ -34,7 +34,7 @@ type ChatMessage =
   | { role: 'tool'; tool_call_id: string; content: string }
 
 const toolCall = ({ id, name, input }: Block) => ({
-  id: idOrNothing(id) ?? newToolId(),
+  id: idForModel(idOrNothing(id) ?? newToolId()),
   type: 'function',
   function: { name: text(name), arguments: JSON.stringify(input ?? {}) },
 })
@@ -59,7 +59,7 @@ function userMessages(blocks: Block[]): ChatMessage[] {
   for (const block of blocks) {
     if (block.type === 'tool_result') {
       const result = toolResultParts(block)
-      messages.push({ role: 'tool', tool_call_id: text(block.tool_use_id), content: result.text })
+      messages.push({ role: 'tool', tool_call_id: idForModel(text(block.tool_use_id)), content: result.text })
       images.push(...result.images)
     }
     if (block.type === 'text') parts.push(textPart(text(block.text)))

@@ -3,7 +3,7 @@
 import { idOrNothing, isRecord, onlyObjects, textOrEmpty } from '#shared/base'
 import { firstChoice, NO_CACHE, stopReason, textOf, usageOf } from './answer.ts'
 import { type ErrorAnswer, finishError, mapStreamError } from './errors.ts'
-import { newMessageId, newToolId } from './ids.ts'
+import { idForClient, newMessageId, newToolId } from './ids.ts'
 
 /** While the model thinks or writes a long call, the client hears this often that the answer goes on. */
 const PING_EVERY_MS = 5000
@@ -188,7 +188,7 @@ export class StreamTranslator {
     if (call.started) return
     call.started = true
     const { index = 0, id, name, held } = call
-    this.#openBlock(index, { type: 'tool_use', id: id || newToolId(), name, input: {} })
+    this.#openBlock(index, { type: 'tool_use', id: idForClient(id || newToolId()), name, input: {} })
     if (held) this.#arguments(call, held)
   }
 
