@@ -40,6 +40,16 @@ test('a save changes its values only and keeps the original once', async () => {
   expect(readFileSync(`${file}.yelto-bak`, 'utf8')).toBe(original)
 })
 
+test('an effort holds for all models, also for those that have one of their own', async () => {
+  put('{"modelSettings":{"claude-opus-5-6":{"effortLevel":"medium","fast":true},"opus":{"effortLevel":"low"}}}')
+  await saveClaudeConfig({ effortLevel: 'high' })
+  const high = { effortLevel: 'high' }
+  const rest = { 'claude-opus-5-6': { fast: true } }
+  expect(saved()).toEqual({ ...high, modelSettings: { ...rest, opus: high, sonnet: high, haiku: high } })
+  await saveClaudeConfig({ effortLevel: '' })
+  expect(saved()).toEqual({ modelSettings: rest })
+})
+
 test.each([
   ['', 'ошибка JSON'],
   ['{ half', 'ошибка JSON'],

@@ -60,9 +60,26 @@ function withValue(settings: JsonObject, key: string, value: string | undefined)
   return value ? { ...settings, [key]: value } : others
 }
 
+/** Newer models heed only an effort of their own. One under a model's full name goes before that of its family. */
+const MODEL_FAMILIES = ['opus', 'sonnet', 'haiku']
+
+function withModelEfforts(settings: JsonObject, effort: string | undefined): JsonObject {
+  if (effort === undefined) return settings
+  const models = isRecord(settings.modelSettings) ? settings.modelSettings : {}
+  const next: JsonObject = {}
+  for (const name of new Set([...Object.keys(models), ...MODEL_FAMILIES])) {
+    const own = isRecord(models[name]) ? models[name] : {}
+    const changed = withValue(own, 'effortLevel', MODEL_FAMILIES.includes(name) ? effort : '')
+    if (Object.keys(changed).length > 0) next[name] = changed
+  }
+  const { modelSettings: _old, ...others } = settings
+  return Object.keys(next).length > 0 ? { ...settings, modelSettings: next } : others
+}
+
 function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject {
   let next = settings
   for (const key of ['model', 'effortLevel', 'theme'] as const) next = withValue(next, key, patch[key])
+  next = withModelEfforts(next, patch.effortLevel)
   if (patch.permissionMode === undefined) return next
   const permissions = isRecord(next.permissions) ? next.permissions : {}
   return { ...next, permissions: withValue(permissions, 'defaultMode', patch.permissionMode) }
