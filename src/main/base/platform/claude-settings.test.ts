@@ -41,13 +41,17 @@ test('a save changes its values only and keeps the original once', async () => {
 })
 
 test('an effort holds for all models, also for those that have one of their own', async () => {
-  put('{"modelSettings":{"claude-opus-5-6":{"effortLevel":"medium","fast":true},"opus":{"effortLevel":"low"}}}')
-  await saveClaudeConfig({ effortLevel: 'high' })
+  const others = { env: { A: '1' }, modelSettings: { 'claude-opus-5-6': { fast: true } } }
+  const own = { 'claude-opus-5-6': { effortLevel: 'medium', fast: true }, opus: { effortLevel: 'low' } }
+  put(JSON.stringify({ ...others, modelSettings: own }))
+  await saveClaudeConfig({ theme: 'dark' })
+  expect(saved()).toEqual({ ...others, modelSettings: own, theme: 'dark' })
   const high = { effortLevel: 'high' }
-  const rest = { 'claude-opus-5-6': { fast: true } }
-  expect(saved()).toEqual({ ...high, modelSettings: { ...rest, opus: high, sonnet: high, haiku: high } })
+  const models = { 'claude-opus-5-6': { ...high, fast: true }, opus: high, sonnet: high, haiku: high, fable: high }
+  await saveClaudeConfig({ theme: '', effortLevel: 'high' })
+  expect(saved()).toEqual({ ...others, ...high, modelSettings: models })
   await saveClaudeConfig({ effortLevel: '' })
-  expect(saved()).toEqual({ modelSettings: rest })
+  expect(saved()).toEqual(others)
 })
 
 test.each([

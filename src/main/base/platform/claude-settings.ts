@@ -60,19 +60,18 @@ function withValue(settings: JsonObject, key: string, value: string | undefined)
   return value ? { ...settings, [key]: value } : others
 }
 
-/** Newer models heed only an effort of their own. One under a model's full name goes before that of its family. */
-const MODEL_FAMILIES = ['opus', 'sonnet', 'haiku']
+/** Newer models heed only an effort of their own. Claude Code's `/effort` keeps one under a model's full name. */
+const MODEL_FAMILIES = ['opus', 'sonnet', 'haiku', 'fable']
 
 function withModelEfforts(settings: JsonObject, effort: string | undefined): JsonObject {
   if (effort === undefined) return settings
-  const models = isRecord(settings.modelSettings) ? settings.modelSettings : {}
+  const { modelSettings, ...others } = settings
+  const models = isRecord(modelSettings) ? modelSettings : {}
   const next: JsonObject = {}
   for (const name of new Set([...Object.keys(models), ...MODEL_FAMILIES])) {
-    const own = isRecord(models[name]) ? models[name] : {}
-    const changed = withValue(own, 'effortLevel', MODEL_FAMILIES.includes(name) ? effort : '')
+    const changed = withValue(isRecord(models[name]) ? models[name] : {}, 'effortLevel', effort)
     if (Object.keys(changed).length > 0) next[name] = changed
   }
-  const { modelSettings: _old, ...others } = settings
   return Object.keys(next).length > 0 ? { ...settings, modelSettings: next } : others
 }
 
