@@ -72,23 +72,28 @@ test('a question that Codex has yet to draw stays open when its file tells late 
   expect(heard.at(-1)).toBe('working')
 })
 
-test.each(['before', 'after'])(
-  'a plan that waits for approval is no result, drawn %s the end of its turn is read',
-  (when) => {
-    const turnId = 't'
-    codex.turn('p', { kind: 'started', turnId, at: 1 }, 's')
-    asks = when === 'before'
-    codex.turn('p', { kind: 'ended', turnId, at: 2, answer: 'Вот план.', isPlan: true }, 's')
-    asks = true
-    codex.shown('p', 'waiting')
-    codex.posted({ paneId: 'p', type: 'agent-turn-complete', threadId: 's', turnId, text: 'Вот план.' })
-    // The turn is over: after a restart nobody may tell Codex to go on with it.
-    expect(heard.slice(0, 3)).toEqual(['working', 'idle', 'waiting'])
-    expect(heard.at(-1)).toBe('waiting')
-    expect(ended).not.toHaveBeenCalled()
+test.each([
+  ['drawn', 'ended', 'notified'],
+  ['ended', 'drawn', 'notified'],
+  ['ended', 'notified', 'drawn'],
+  ['notified', 'ended', 'drawn'],
+] as const)('a plan that waits for approval is no result, told in the order %s, %s, %s', (...order) => {
+  const ids = { threadId: 's', turnId: 't' }
+  const steps = {
+    drawn() {
+      asks = true
+      codex.shown('p', 'waiting')
+    },
+    ended: () => codex.turn('p', { kind: 'ended', turnId: 't', at: 2, answer: 'Вот план.', isPlan: true }, 's'),
+    notified: () => codex.posted({ paneId: 'p', type: 'agent-turn-complete', ...ids, text: 'Вот план.' }),
+  }
+  codex.turn('p', { kind: 'started', turnId: 't', at: 1 }, 's')
+  for (const step of order) steps[step]()
+  // The turn is over: after a restart nobody may tell Codex to go on with it.
+  expect(heard.slice(-2)).toEqual(['idle', 'waiting'])
+  expect(ended).not.toHaveBeenCalled()
 
-    asks = false
-    codex.shown('p', 'idle') // the user goes on planning
-    expect(heard.at(-1)).toBe('idle')
-  },
-)
+  asks = false
+  codex.shown('p', 'idle') // the user goes on planning
+  expect(heard.at(-1)).toBe('idle')
+})

@@ -44,8 +44,8 @@ export interface CodexIntakeDeps {
 export function createCodexIntake(deps: CodexIntakeDeps) {
   /** when a hook last said that the pane's turn ended or asks */
   const pausedAt = new Map<string, number>()
-  /** the panes whose session files tell of their turns, and whether one runs */
-  const turns = new Map<string, boolean>()
+  /** the last turn that the pane's session file has told of */
+  const turns = new Map<string, { turnId: string; runs: boolean }>()
   /** when a pane's program was missed, which had reported nothing of its end */
   const missedAt = new Map<string, number>()
 
@@ -65,7 +65,9 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     // Codex names its conversations in threads of their own, whose ends it reports as well
     if (!threadId.startsWith(ref)) return
     if (ref) deps.bindSession(paneId, threadId)
-    // What Codex says beside a plan is no result while it asks about that. Any other answer the session file tells as well.
+    // The session file tells the answer, and whether the turn has only made a plan, which may not be drawn yet.
+    if (turns.get(paneId)?.turnId === turnId) return
+    // Without the file, what is said beside a question may belong to a plan: it never counts as an answer.
     if (deps.asks(paneId)) return
     completed(paneId, threadId, turnId, answer)
   }
@@ -99,7 +101,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       if (status === 'working') pausedAt.delete(paneId)
       else if (status) pausedAt.set(paneId, deps.clock.now())
       // The end of the turn follows in the session file, with its answer.
-      if (status && !(status === 'idle' && turns.get(paneId))) deps.onStatus(paneId, status)
+      if (status && !(status === 'idle' && turns.get(paneId)?.runs)) deps.onStatus(paneId, status)
       if (post.type === 'agent-turn-complete') notified(paneId, post)
     },
 
@@ -108,9 +110,9 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       // A turn that really goes on is shown again: its working line never stands still.
       if (status === 'working' && since >= 0 && since < SCREEN_LAG_MS) return
       pausedAt.delete(paneId)
-      const runs = turns.get(paneId)
-      if (runs === undefined) deps.onStatus(paneId, status)
-      else shownBesideFile(paneId, status, runs)
+      const turn = turns.get(paneId)
+      if (turn) shownBesideFile(paneId, status, turn.runs)
+      else deps.onStatus(paneId, status)
     },
 
     /** The session file tells of a turn. */
@@ -119,7 +121,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       // Its file may be read late. Only an answer is still worth telling.
       const isLate = event.at <= (missedAt.get(paneId) ?? Number.NEGATIVE_INFINITY)
       if (isLate && !(kind === 'ended' && event.answer.trim())) return
-      turns.set(paneId, kind === 'started')
+      turns.set(paneId, { turnId, runs: kind === 'started' })
       if (kind !== 'started') pausedAt.delete(paneId)
       if (kind === 'started') {
         deps.onStarted(paneId)
