@@ -180,6 +180,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     asks: (paneId) => asksHuman('codex', mirror.rows(paneId) ?? []),
     sessionRef: codexSession,
     bindSession: titles.codexSession,
+    readTurns: (paneId) => codexTurns.printed(paneId, false),
     onStatus(paneId, status) {
       // Hooks may tell of the last turn when its program has already been missed.
       if (!lostPrograms.isLeftOver(paneId, status)) onCodexStatus(paneId, status)

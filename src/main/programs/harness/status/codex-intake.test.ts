@@ -9,12 +9,14 @@ let asks: boolean
 const heard: AgentStatus[] = []
 const started = vi.fn()
 const ended = vi.fn()
+const readTurns = vi.fn()
 let codex: ReturnType<typeof createCodexIntake>
 
 beforeEach(() => {
   now = 0
   asks = false
   heard.length = 0
+  vi.resetAllMocks()
   const statuses = new AgentStatuses(() => now)
   codex = createCodexIntake({
     clock: { ...systemClock, now: () => now },
@@ -23,6 +25,7 @@ beforeEach(() => {
     asks: () => asks,
     sessionRef: () => '',
     bindSession: vi.fn(),
+    readTurns,
     onStatus(paneId, status) {
       heard.push(status)
       statuses.handleCodexStatus(paneId, status)
@@ -95,5 +98,22 @@ test.each([
 
   asks = false
   codex.shown('p', 'idle') // the user goes on planning
+  expect(heard.at(-1)).toBe('idle')
+})
+
+test('a plan is no result either when the next turn, which waited for its end, has begun before it is reported', () => {
+  codex.turn('p', { kind: 'started', turnId: 't1', at: 1 }, 's')
+  codex.turn('p', { kind: 'ended', turnId: 't1', at: 2, answer: 'Вот план.', isPlan: true }, 's')
+  codex.turn('p', { kind: 'started', turnId: 't2', at: 3 }, 's')
+  codex.posted({ paneId: 'p', type: 'agent-turn-complete', threadId: 's', turnId: 't1', text: 'Вот план.' })
+  expect(heard.at(-1)).toBe('working')
+  expect(ended).not.toHaveBeenCalled()
+})
+
+test('the end of a turn is read when Codex reports it, though its screen shows nothing new', () => {
+  codex.turn('p', { kind: 'started', turnId: 't', at: 1 }, 's')
+  readTurns.mockImplementation(() => codex.turn('p', { kind: 'ended', turnId: 't', at: 2, answer: '42' }, 's'))
+  codex.posted({ paneId: 'p', type: 'agent-turn-complete', threadId: 's', turnId: 't', text: '42' })
+  expect(ended).toHaveBeenCalledOnce()
   expect(heard.at(-1)).toBe('idle')
 })

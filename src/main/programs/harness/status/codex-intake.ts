@@ -27,6 +27,8 @@ export interface CodexIntakeDeps {
   sessionRef(paneId: string): string
   /** The pane works in this session. */
   bindSession(paneId: string, sessionId: string): void
+  /** Looks into the pane's session file, which tells of its turns. */
+  readTurns(paneId: string): void
   onStatus(paneId: string, status: AgentStatus): void
   /** A turn has begun, also one that the application had to begin itself. */
   onStarted(paneId: string): void
@@ -44,8 +46,8 @@ export interface CodexIntakeDeps {
 export function createCodexIntake(deps: CodexIntakeDeps) {
   /** when a hook last said that the pane's turn ended or asks */
   const pausedAt = new Map<string, number>()
-  /** the last turn that the pane's session file has told of */
-  const turns = new Map<string, { turnId: string; runs: boolean }>()
+  /** by pane, the turns that its session file has told of, and whether the last one runs */
+  const turns = new Map<string, { told: Set<string>; runs: boolean }>()
   /** when a pane's program was missed, which had reported nothing of its end */
   const missedAt = new Map<string, number>()
 
@@ -66,7 +68,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     if (!threadId.startsWith(ref)) return
     if (ref) deps.bindSession(paneId, threadId)
     // The session file tells the answer, and whether the turn has only made a plan, which may not be drawn yet.
-    if (turns.get(paneId)?.turnId === turnId) return
+    if (turns.get(paneId)?.told.has(turnId)) return deps.readTurns(paneId)
     // Without the file, what is said beside a question may belong to a plan: it never counts as an answer.
     if (deps.asks(paneId)) return
     completed(paneId, threadId, turnId, answer)
@@ -121,7 +123,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       // Its file may be read late. Only an answer is still worth telling.
       const isLate = event.at <= (missedAt.get(paneId) ?? Number.NEGATIVE_INFINITY)
       if (isLate && !(kind === 'ended' && event.answer.trim())) return
-      turns.set(paneId, { turnId, runs: kind === 'started' })
+      turns.set(paneId, { told: (turns.get(paneId)?.told ?? new Set()).add(turnId), runs: kind === 'started' })
       if (kind !== 'started') pausedAt.delete(paneId)
       if (kind === 'started') {
         deps.onStarted(paneId)
