@@ -63,6 +63,7 @@ const overBy = (error: unknown): string | undefined =>
 type Page = SnapshotResult
 
 const folded = (text: string): string => text.replace(/\s+/g, ' ')
+const lower = (text: string): string => folded(text).toLowerCase()
 const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : url)
 
 /** The element's name on the page, for the user. */
@@ -91,6 +92,8 @@ export async function pursue(run: Run): Promise<void> {
   const { record, request, model, helper, signal } = run
   const hasSigns = !!request.expectedText || !!request.expectedUrl
   const done: string[] = []
+  /** What the run has put into fields. */
+  let typed = ''
   let plan = request.steps ?? []
   let troubles = 0
   let failedChecks = 0
@@ -192,6 +195,7 @@ export async function pursue(run: Run): Promise<void> {
       case 'fill': {
         const text = next.input === undefined ? next.text : request.inputs[next.input]
         if (text === undefined) throw new Error(`нет данных с подписью «${next.input}»`)
+        typed += ` ${lower(text)}`
         if (next.submit) return driver.type(next.ref, text, { clear: true, submit: true })
         return driver.fillForm([{ ref: next.ref, value: text }])
       }
@@ -226,7 +230,10 @@ export async function pursue(run: Run): Promise<void> {
     Object.assign(record, { state: 'completed', answer: answer || 'Задача выполнена', evidence })
   }
 
-  /** Whether the page shows what the user has named as the result, elsewhere than where the run has typed it. */
+  /**
+   * Whether the page shows what the user has named as the result, elsewhere than where the run has typed it. Without a
+   * `text`, only the address has to fit.
+   */
   async function signsHold(ms: number, text = request.expectedText): Promise<boolean> {
     const { expectedUrl: urlMatches } = request
     try {
@@ -256,14 +263,19 @@ export async function pursue(run: Run): Promise<void> {
     }
     const words = folded(page.text)
     // A form that stays open once it is saved shows the result only where it was typed: the helper judges that.
-    const isTyped = words.toLowerCase().includes(folded(request.expectedText ?? '').toLowerCase())
+    const sign = lower(request.expectedText ?? '')
+    const isTyped = words.toLowerCase().includes(sign)
     const isUnseen = lacksSigns && !(isTyped && (await signsHold(0, '')))
     const question = `${situation(page)}\n\nИтог по словам модели: ${answer}`
     const verdict = await asked(helper.verify(question, signal)).catch((error) => {
       signal.throwIfAborted()
       throw new HandOver(`Модель считает задачу выполненной, но результат не проверен. ${messageOf(error)}`)
     })
-    const read = verdict.evidence.filter(({ quote }) => quote && words.includes(folded(quote)))
+    // The sign may also stand in the name of a picture or a button, which is no drawn text: that the run hasn't typed.
+    const hasTypedSign = lacksSigns && sign !== '' && typed.includes(sign)
+    const read = verdict.evidence.filter(
+      ({ quote }) => quote && words.includes(folded(quote)) && !(hasTypedSign && lower(quote).includes(sign)),
+    )
     // Without a quote that stands on the page nothing is proven.
     if (verdict.done && !isUnseen && read.length > 0) {
       complete(
@@ -294,7 +306,7 @@ export async function pursue(run: Run): Promise<void> {
       if (troubles === earlier) troubles = 0
       page = await look()
       if (!isNews || !(await signsHold(0))) continue
-      // Suggestions and previews repeat what is typed before anything is done with it: they prove nothing either.
+      // Suggestions and previews come, in whatever words, before anything is done with what is typed: they prove nothing.
       if (next.action === 'fill' && !next.submit) isNews = false
       else return completeBySigns('', page)
     }

@@ -171,8 +171,12 @@ test('a text that stood on the page before proves no result', async () => {
   expect(await run({ expectedText: 'Купить' })).toMatchObject({ state: 'needs_agent' })
 })
 
-test('a result that stands only where it was typed is judged by the helper', async () => {
-  const { driver, drivers, helper, run } = await setUp({ action: 'fill', ref: 'e2', text: 'Мирон', submit: true }, DONE)
+test.each([
+  ['Мирон', 'Сохранено', 'completed'],
+  ['Мирон', 'textbox "Имя" = "Мирон"', 'needs_agent'],
+  ['Лев', 'img "Мирон"', 'completed'], // drawn nowhere, and not typed either
+])('a result that is not drawn is judged by the helper: with %j typed, %j makes it %s', async (typed, quote, state) => {
+  const { driver, drivers, helper, run } = await setUp({ action: 'fill', ref: 'e2', text: typed, submit: true }, DONE)
   const waitFor: Commands['waitFor'] = async ({ text, beyondTyped }) => {
     const isTyped = driver.type.mock.calls.length > 0
     if (text && (beyondTyped || !isTyped)) throw new BrowserCommandError('wait_timeout', 'не дождались')
@@ -182,22 +186,25 @@ test('a result that stands only where it was typed is judged by the helper', asy
   driver.snapshot.mockResolvedValue({
     url: 'https://shop.test/a',
     title: '',
-    text: 'textbox "Имя" = "Мирон" e2\n"Сохранено"',
+    text: `textbox "Имя" = "${typed}" e2\n"Сохранено"\nimg "Мирон"`,
     omitted: 0,
   })
-  helper.verify.mockResolvedValue({ done: true, evidence: [{ quote: 'Сохранено' }] })
-  expect(await run({ expectedText: 'мирон' })).toMatchObject({ state: 'completed', plannerCalls: 1 })
+  helper.verify.mockResolvedValue({ done: true, evidence: [{ quote }] })
+  expect(await run({ expectedText: 'мирон' })).toMatchObject({ state, plannerCalls: 1 })
 })
 
-test('a result that the page suggests while it is typed ends no run', async () => {
-  const { driver, drivers, helper, run } = await setUp({ action: 'fill', ref: 'e2', text: 'Мирон' }, CLICK, DONE)
+test.each([
+  ['Мирон', 'Мирон'],
+  ['7707083893', 'ПАО Сбербанк'],
+])('while %j is typed, the suggestion %j ends no run', async (text, expectedText) => {
+  const { driver, drivers, helper, run } = await setUp({ action: 'fill', ref: 'e2', text }, CLICK, DONE)
   const waitFor = async () => {
     if (driver.fillForm.mock.calls.length === 0) throw new BrowserCommandError('wait_timeout', 'не дождались')
     return { url: '', title: '', waitedMs: 0 }
   }
   drivers.set('t', { ...driver, waitFor })
   helper.verify.mockResolvedValue({ done: true, evidence: [{ quote: 'Заказ принят' }] })
-  expect(await run({ expectedText: 'Мирон' })).toMatchObject({ state: 'completed', steps: 2, plannerCalls: 1 })
+  expect(await run({ expectedText })).toMatchObject({ state: 'completed', steps: 2, plannerCalls: 1 })
 })
 
 test('slips end a run only when they come in a row', async () => {
