@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
@@ -52,6 +52,16 @@ async function stageIsRed(page: Page): Promise<boolean> {
   return red!.mean - green!.mean > 50
 }
 
+/** Looks from outside: to a frame in which a script of the test runs, that would count as a press of the user. */
+async function viewerComplains(page: Page, version: string): Promise<boolean> {
+  const viewer = page.frames().find((frame) => frame.parentFrame()?.url().includes(version))
+  if (!viewer) return false
+  const session = await page.context().newCDPSession(viewer)
+  await session.send('DOM.enable')
+  const { nodes } = await session.send('DOM.getFlattenedDocument', { depth: -1, pierce: true })
+  return nodes.some(({ nodeName, attributes }) => nodeName === 'DIALOG' && attributes?.includes('open'))
+}
+
 /** Without the guards Ctrl+W in a frame closes the window. They show by keeping the browser's menu away. */
 async function framesAreGuarded(page: Page): Promise<boolean> {
   const keepsMenu = () => !dispatchEvent(new Event('contextmenu', { cancelable: true }))
@@ -103,6 +113,13 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
   })
   expect(await frame.evaluate(() => [document.contentType, 'yelto' in window])).toEqual(['application/pdf', false])
   expect(await page.title()).not.toBe('evil')
+
+  // A program is still writing the file: what the viewer says of it leaves the keyboard where the user types.
+  await page.locator('[data-pane-id="t1"] .xterm').click()
+  const { mtimeMs } = statSync(write('evil.pdf', '%PDF-1.4 half'))
+  await until('the complaint of the viewer', () => viewerComplains(page, `?v=${Math.round(mtimeMs)}`))
+  await page.keyboard.type('пишу в терминале', { delay: 50 })
+  await screenShows(page, 't1', 'пишу в терминале')
 
   await until(
     'the saved list',

@@ -56,7 +56,8 @@ const FLAGS = [
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
   '--disable-pinch',
   // Times and dates in fields are as in our texts, also where the browser came without its Russian translation.
-  '--enable-blink-features=LangAttributeAwareFormControlUI',
+  // The other one lets a page keep its frames from taking the keyboard by themselves.
+  '--enable-blink-features=LangAttributeAwareFormControlUI,BlockingFocusWithoutUserActivation',
   // Hidden windows go on acknowledging terminal output.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',

@@ -27,5 +27,13 @@ export function PdfFrame({ src, path, onError }: { src: string; path: string; on
     return () => removeEventListener('blur', passOnPress)
   }, [])
 
-  return <iframe ref={frame} src={`${src}#navpanes=0`} title={baseName(path)} />
+  return (
+    <iframe
+      ref={frame}
+      // A program writes the file while the user types elsewhere: of a damaged one the viewer tells in a dialog.
+      allow="focus-without-user-activation 'none'"
+      src={`${src}#navpanes=0`}
+      title={baseName(path)}
+    />
+  )
 }
