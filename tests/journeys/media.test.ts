@@ -53,13 +53,16 @@ async function stageIsRed(page: Page): Promise<boolean> {
 }
 
 /** Looks from outside: to a frame in which a script of the test runs, that would count as a press of the user. */
-async function viewerComplains(page: Page, version: string): Promise<boolean> {
+async function complainingViewer(page: Page, version: string) {
   const viewer = page.frames().find((frame) => frame.parentFrame()?.url().includes(version))
-  if (!viewer) return false
-  const session = await page.context().newCDPSession(viewer)
+  if (!viewer) return
+  const attached = page.context().newCDPSession(viewer)
+  // Until its document comes, the frame has no session of its own.
+  const session = await attached.catch(() => undefined)
+  if (!session) return
   await session.send('DOM.enable')
   const { nodes } = await session.send('DOM.getFlattenedDocument', { depth: -1, pierce: true })
-  return nodes.some(({ nodeName, attributes }) => nodeName === 'DIALOG' && attributes?.includes('open'))
+  return nodes.some(({ nodeName, attributes }) => nodeName === 'DIALOG' && attributes?.includes('open')) && viewer
 }
 
 /** Without the guards Ctrl+W in a frame closes the window. They show by keeping the browser's menu away. */
@@ -117,7 +120,8 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
   // A program is still writing the file: what the viewer says of it leaves the keyboard where the user types.
   await page.locator('[data-pane-id="t1"] .xterm').click()
   const { mtimeMs } = statSync(write('evil.pdf', '%PDF-1.4 half'))
-  await until('the complaint of the viewer', () => viewerComplains(page, `?v=${Math.round(mtimeMs)}`))
+  const complaint = () => complainingViewer(page, `?v=${Math.round(mtimeMs)}`)
+  await until('the complaint of the viewer', complaint)
   await page.keyboard.type('пишу в терминале', { delay: 50 })
   await screenShows(page, 't1', 'пишу в терминале')
 
@@ -128,6 +132,12 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
   // The window's own keys work from within the viewer too.
   await page.locator('.media-stage iframe').click()
   await reloadAtWork(page)
+  // So does the viewer's button. The application answers what the page objects to that, not the driver.
+  page.on('dialog', () => {})
+  const viewer = await until('the complaint after the reload', complaint)
+  const loaded = page.waitForEvent('load')
+  await viewer.locator('viewer-error-dialog .action-button').click()
+  await loaded
   await page.getByRole('button', { name: 'shot.png' }).click()
   await page.getByText('Файла больше нет на диске').waitFor()
 })

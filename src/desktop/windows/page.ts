@@ -219,6 +219,8 @@ export function createPage(deps: PageDeps): EnginePage {
   }
 
   const listen = (from: Session) => {
+    /** By the button of its PDF viewer on a damaged file. The page objects to that as it does to the window's end. */
+    let browserReloads = false
     from.on('Runtime.executionContextCreated', ({ context: { id, auxData } }) => {
       if (auxData.isDefault && auxData.frameId === topFrame) document = { context: id, join: createJoiner() }
     })
@@ -234,7 +236,11 @@ export function createPage(deps: PageDeps): EnginePage {
       if (frame.id !== topFrame || !frame.url.startsWith(`${ORIGIN}/`)) return
       shown = frame.url
       crashed = false
+      browserReloads = false
       events.emit('navigated', { sameDocument: false })
+    })
+    from.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === topFrame) browserReloads = navigationType === 'reload'
     })
     from.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== topFrame) return
@@ -265,7 +271,9 @@ export function createPage(deps: PageDeps): EnginePage {
       const reloads = loading !== undefined
       // At once: the browser shows a question of its own until it has an answer.
       await answer({ accept: reloads })
-      if (!reloads) events.emit('closeRefused')
+      if (reloads) return
+      if (browserReloads) page.reload()
+      else events.emit('closeRefused')
     })
     from.on('Page.javascriptDialogClosed', () => question?.abort())
     from.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
