@@ -71,14 +71,17 @@ export {
 export { checkOutMore } from './sparse.ts'
 export { gitStatus, operationIn } from './status.ts'
 export {
+  bringSubmoduleCommits,
   changedSubmodules,
   clonesCommitted,
   filesInEmptySubmodules,
   fillSubmodules,
   hasOwnWork,
+  howToJoinSubmodules,
   idleSubmodules,
   isLeftBehind,
   ownSubmodules,
+  submoduleMerges,
   submodulesInIndex,
 } from './submodules.ts'
 export { createGit } from './subsystem.ts'

@@ -121,6 +121,56 @@ test('a submodule on a branch also goes back with its project, and the branch ke
   expect(main.git('-C', '../copy/lib', 'show', 'own:lib.c')).toBe('new')
 })
 
+test('commits inside of a submodule in which the user is at work arrive beside his, and git never clears them away', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const allowed = ['-c', 'protocol.file.allow=always']
+  const deep = initRepo(main.path('../deep'), { 'deep.c': '' })
+  const lib = initRepo(main.path('../lib'), { 'lib.c': '' })
+  lib.git(...allowed, 'submodule', '--quiet', 'add', deep.root, 'deep')
+  lib.commit({})
+  main.git(...allowed, 'submodule', '--quiet', 'add', lib.root, 'lib')
+  main.git(...allowed, 'submodule', '--quiet', 'update', '--init', '--recursive')
+  main.commit({})
+  main.git('worktree', 'add', '-q', '../copy', '-b', 'work')
+  const copy = main.path('../copy')
+  await fillSubmodules({ from: main.root, to: copy })
+  folderAt(main.path('lib')).commit({ 'own.c': '' })
+  for (const path of ['lib/deep', 'lib', '']) folderAt(join(copy, path)).commit({ 'new.c': '' })
+
+  const before = main.head()
+  main.git('merge', '-q', '--ff-only', 'work')
+  await fillSubmodules({ from: copy, to: main.root, before })
+  expect([main.has('lib/own.c'), main.has('lib/new.c')]).toEqual([true, false])
+  for (const path of ['lib', 'lib/deep']) {
+    main.git('-C', path, 'gc', '-q', '--prune=now')
+    expect(
+      main.git('-C', path, 'ls-tree', '--name-only', main.git('-C', `../copy/${path}`, 'rev-parse', 'HEAD')),
+    ).toContain('new.c')
+  }
+})
+
+test('a copy can be removed when the user has amended the commit of a submodule that was brought there', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const source = initRepo(main.path('../source'), { 'lib.c': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', source.root, 'lib')
+  main.commit({})
+  main.git('worktree', 'add', '-q', '../copy', '--detach')
+  const place = { from: main.root, to: main.path('../copy') }
+  await fillSubmodules(place)
+  const lib = folderAt(main.path('lib'))
+  for (const how of [[], ['--amend']]) {
+    const before = main.head()
+    lib.git('commit', '-q', '--allow-empty', '-m', `правка ${how}`, ...how)
+    main.git('commit', '-q', '-a', '-m', 'новая lib')
+    main.git('-C', '../copy', 'checkout', '-q', '--detach', 'main')
+    await fillSubmodules({ ...place, before })
+    expect(main.git('-C', '../copy', 'status', '--porcelain')).toBe('')
+  }
+  lib.git('reflog', 'expire', '--expire=now', '--all')
+  lib.git('gc', '-q', '--prune=now')
+  expect(await requireKnownSubmodules({ from: place.to, to: place.from })).toEqual(['lib'])
+})
+
 test('the history of a shallow submodule can still be read when it has moved', async () => {
   const main = testRepo({ 'a.txt': '' })
   const lib = initRepo(main.path('../source'), { 'lib.c': '1' })

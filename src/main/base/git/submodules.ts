@@ -4,7 +4,7 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { areSameFiles, copyFileAtomic } from '#shared/platform'
+import { areSameFiles, copyFileAtomic, shellWord } from '#shared/platform'
 import { differences } from './commits.ts'
 import { plainFilesIn } from './index-file.ts'
 import { wholly } from './moves.ts'
@@ -156,6 +156,66 @@ export interface Filling {
   after?: string
 }
 
+/** Whoever has a commit has its files too, so those of git-lfs come first. */
+async function bringStores(from: string, to: string): Promise<void> {
+  const inLfs = join('lfs', 'objects')
+  if (existsSync(join(from, inLfs))) await bringObjects(join(from, inLfs), join(to, inLfs))
+  await bringObjects(join(from, 'objects'), join(to, 'objects'))
+}
+
+/** Keeps what no branch may have: git clears such commits away, however many commits of the project name them. */
+const BROUGHT = 'refs/yelto/brought'
+
+const hasCommit = async (repository: string, commit: string) =>
+  (await gitLineOrEmpty(repository, ['rev-parse', '--verify', '-q', `${commit}^{commit}`])) !== ''
+
+async function bringCommit(source: string, target: string, commit: string): Promise<void> {
+  const kept = `${BROUGHT}/${commit}`
+  if ((await headOf(target)) === commit || (await hasCommit(target, kept)) || !(await hasCommit(source, commit))) return
+  const [from, to] = [await gitDirOf(source), await gitDirOf(target)]
+  await bringStores(from, to)
+  await bringEnds(from, to, target)
+  // Last: it also tells that all has arrived. The commits that this one contains need no other reference.
+  const contained = ['for-each-ref', `--merged=${commit}`, '--format=delete %(refname)', BROUGHT]
+  const input = [await gitLine(target, contained), `update ${kept} ${commit}\n`].filter(Boolean).join('\n')
+  await runGit(target, ['update-ref', '--stdin'], { input })
+}
+
+/**
+ * Gives the submodules the commits that the project names in `after`, and moves none of them. Before a merge: what a submodule lacks
+ * neither git nor an agent can join. Never rejects: such a merge ends in a conflict.
+ */
+export async function bringSubmoduleCommits({ from, to, after = 'HEAD' }: Omit<Filling, 'before'>): Promise<void> {
+  const bring = async (submodule: Submodule) => {
+    const named = isFilled(submodule, from) && isFilled(submodule, to) && (await commitIn(to, submodule, after))
+    if (!named) return
+    const [source, target] = [join(from, submodule.path), await safeFile(to, submodule.path)]
+    await bringCommit(source, target, named)
+    await bringSubmoduleCommits({ from: source, to: target, after: named })
+  }
+  const warn = (error: unknown) => console.warn(`[git] коммиты подмодулей не дошли до ${to}:`, error)
+  for (const submodule of await submodulesOf(to).catch(() => [])) await bring(submodule).catch(warn)
+}
+
+/** The commands that join what these submodules have with the commits that the project names in them, where they lack those. */
+export async function submoduleMerges(checkout: string, paths: readonly string[], commit: string): Promise<string[]> {
+  const commands: string[] = []
+  for (const path of paths) {
+    const named = isFilled({ path }, checkout) && (await commitIn(checkout, { path }, commit))
+    if (!named || !(await gitLineOrEmpty(join(checkout, path), ['rev-list', '-n', '1', named, '^HEAD', '--']))) continue
+    commands.push(`git -C ${/^[\w./-]+$/.test(path) ? path : shellWord(path)} merge ${named}`)
+  }
+  return commands
+}
+
+/** For an agent whose work conflicts in these files with the project's commit: of a submodule `git add` takes one version whole. */
+export async function howToJoinSubmodules(checkout: string, files: readonly string[], commit: string): Promise<string> {
+  const merges = await submoduleMerges(checkout, files, commit)
+  return merges.length > 0
+    ? `Подмодули сначала объедини в них самих, иначе чужие коммиты пропадут: ${merges.join('; ')}.`
+    : ''
+}
+
 async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = 'HEAD' }: Filling): Promise<void> {
   const [source, target] = [join(from, submodule.path), await safeFile(to, submodule.path)]
   const wanted = await commitIn(to, submodule, after)
@@ -166,15 +226,12 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
   const isLate = !isNew && standsAt !== (await commitIn(to, submodule, before))
   if (isLate && (!(await isLeftBehind(to, path, before)) || (await isOwnPlace(to, path)))) return
   if (standsAt !== wanted) {
-    if (!(await gitLineOrEmpty(source, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))) return
-    const repository = isNew ? join(await gitDirOf(to), 'modules', submodule.name) : await gitDirOf(target)
-    const other = await gitDirOf(source)
-    // First: whoever has a commit has its files too.
-    const inLfs = join('lfs', 'objects')
-    if (existsSync(join(other, inLfs))) await bringObjects(join(other, inLfs), join(repository, inLfs))
-    await bringObjects(join(other, 'objects'), join(repository, 'objects'))
-    if (isNew) await bringRepository(other, repository, target)
-    else await bringEnds(other, repository, target)
+    if (!(await hasCommit(source, wanted))) return
+    if (isNew) {
+      const [other, repository] = [await gitDirOf(source), join(await gitDirOf(to), 'modules', submodule.name)]
+      await bringStores(other, repository)
+      await bringRepository(other, repository, target)
+    }
     // Taken off his branch, he would make his next commits on none. But it can only go forward.
     const hasBranch = !isNew && (await branchOf(target)) !== ''
     const goesAlong = hasBranch && (await gitLineOrEmpty(target, ['merge-base', standsAt, wanted])) === standsAt
@@ -193,6 +250,8 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
  */
 export async function fillSubmodules(filling: Filling): Promise<void> {
   const filled = (await submodulesOf(filling.to)).filter((submodule) => isFilled(submodule, filling.from))
+  // All of them: one that the user is at work in isn't moved, and the commit may be in no other place that lasts.
+  await bringSubmoduleCommits(filling)
   const failures: unknown[] = []
   for (const submodule of filled) await fill(submodule, filling).catch((error: unknown) => failures.push(error))
   if (failures.length > 0) throw failures[0]
@@ -200,11 +259,13 @@ export async function fillSubmodules(filling: Filling): Promise<void> {
 
 /** Everything that a submodule has committed is on its server or in the other checkout. */
 async function isKnown(source: string, target: string | undefined): Promise<boolean> {
-  const own = ['rev-list', '--max-count=1', 'HEAD', '--all', '--not', '--remotes', '--']
+  // What was brought is others' work.
+  const own = ['rev-list', '--max-count=1', 'HEAD', `--exclude=${BROUGHT}/*`, '--all', '--not', '--remotes', '--']
   if (!(await gitLine(source, own))) return true
   if (!target) return false
-  const tips = await gitLine(source, ['for-each-ref', '--format=%(objectname)'])
-  const input = `${tips}\n${await gitLine(source, ['rev-parse', 'HEAD'])}\n`
+  const tips = (await gitLine(source, ['for-each-ref', '--format=%(objectname) %(refname)'])).split('\n')
+  const ownTips = tips.flatMap((tip) => (tip.includes(BROUGHT) ? [] : tip.split(' ', 1)))
+  const input = `${[...ownTips, await gitLine(source, ['rev-parse', 'HEAD'])].join('\n')}\n`
   return !/ missing$/m.test(await runGit(target, ['cat-file', '--batch-check'], { input }))
 }
 

@@ -738,6 +738,66 @@ test('an update of a submodule arrives beside what the user has loose in it', as
   expect([main.git('rev-parse', 'HEAD:lib'), main.read('lib/lib.txt')]).toEqual([lib.head(), 'моё'])
 })
 
+/** Runs the commands for submodules that a text names, in the checkout that it speaks of. */
+function joinSubmodules(folder: TestFolder, text: string) {
+  const commands = [...text.matchAll(/git (-C lib merge [0-9a-f]{40})/g)].map(([, command = '']) => command.split(' '))
+  expect(commands).toHaveLength(1)
+  for (const command of commands) folder.git(...command)
+}
+
+test.each(['the user', 'another agent'])(
+  'what an agent and %s have committed in a submodule can be joined, and both arrive',
+  async (other) => {
+    const { main, app } = await openWithSubmodule()
+    const copy = await app.launch('pane-a')
+    const change = (folder: TestFolder, file: string) => {
+      folderAt(folder.path('lib')).commit({ [file]: '' })
+      folder.commit({}, file)
+    }
+    if (other === 'the user') change(main, 'other.txt')
+    else {
+      change(await app.launch('pane-b'), 'other.txt')
+      expect((await app.ask('pane-b', 'start')).code).toBe(0)
+      await app.ask('pane-b', 'done')
+    }
+    change(copy, 'own.txt')
+    const { code, text } = await app.ask('pane-a', 'start')
+    expect(code).toBe(4)
+    joinSubmodules(copy, text)
+    copy.commit({})
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect([main.has('lib/other.txt'), main.has('lib/own.txt'), main.git('status', '--porcelain')]).toEqual([
+      true,
+      true,
+      '',
+    ])
+    expect(main.git('-C', 'lib', 'branch', '--show-current')).toBe('main')
+  },
+)
+
+test('what an agent has released in a submodule outlives its copy where the user goes on from a commit of his own', async () => {
+  const { main, app } = await openWithSubmodule()
+  const copy = await app.launch('pane-a')
+  const lib = folderAt(main.path('lib'))
+  lib.commit({ 'user.txt': '' })
+  for (const file of ['agent.txt', 'more.txt']) {
+    folderAt(copy.path('lib')).commit({ [file]: '' })
+    copy.commit({}, file)
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  }
+  const { text } = await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+  main.commit({}, 'мой подмодуль')
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+  lib.git('gc', '-q', '--prune=now')
+  joinSubmodules(main, text)
+  expect([lib.has('user.txt'), lib.has('agent.txt'), lib.has('more.txt')]).toEqual([true, true, true])
+  expect(lib.git('for-each-ref', 'refs/yelto').split('\n')).toHaveLength(1)
+})
+
 test('a copy follows an updated submodule, whatever git is told about submodules', async () => {
   const { main, app } = await openWithSubmodule()
   const copy = await app.launch('pane-a')

@@ -1,4 +1,4 @@
-import { gitFailure, knowsAuthor, whenUnlocked } from '#main/base/git'
+import { gitFailure, howToJoinSubmodules, knowsAuthor, whenUnlocked } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ReleasePhase } from '#shared/project/git'
@@ -202,7 +202,11 @@ export class ReleaseQueue {
     if (outcome.kind === 'conflict') {
       this.setPhase(paneId, 'conflict')
       const unmarked = await unmarkedAmong(copy.copy, outcome.files)
-      return withFound(conflictReply(copy.copy, outcome.files, unmarked, note), { ...copy.found, differs: true })
+      const submodules = await howToJoinSubmodules(copy.copy, outcome.files, 'MERGE_HEAD')
+      return withFound(conflictReply(copy.copy, outcome.files, unmarked, submodules, note), {
+        ...copy.found,
+        differs: true,
+      })
     }
     copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
     this.setPhase(paneId, 'deploy', note)

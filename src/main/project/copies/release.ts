@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import {
   type BranchTip,
+  bringSubmoduleCommits,
   changedEntries,
   changedSubmodules,
   chosenBranch,
@@ -35,6 +36,7 @@ import {
   runGit,
   runGitWithHooks,
   sayLeftOut,
+  submoduleMerges,
   untilCommitted,
   wasRenamed,
   whenUnlocked,
@@ -116,6 +118,8 @@ interface Submodules {
   behind: string[]
   /** Others that are not at the commit which the project names, since the user is at work in them. */
   own: string[]
+  /** The commands by which he takes over in those what the project has. */
+  merges: string[]
   /** Those of the copy with edits or new files that are in no commit. */
   loose: string[]
 }
@@ -175,7 +179,7 @@ function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Prom
 
 /** Moves the submodules of the main folder too, which git leaves where they were. */
 async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
-  const found: Submodules = { behind: [], own: [], loose: [] }
+  const found: Submodules = { behind: [], own: [], merges: [], loose: [] }
   if (!existsSync(join(repo, '.gitmodules'))) return found
   const move = async () => {
     // Where the branch stood before it moved, also when the application was killed since. After a reset of the user's own
@@ -187,6 +191,7 @@ async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   for (const path of await changedSubmodules(repo, '--ignore-submodules=dirty')) {
     found[(await hasOwnWork(repo, path)) ? 'own' : 'behind'].push(path)
   }
+  found.merges = await submoduleMerges(repo, found.own, 'HEAD')
   // Left to itself git names none in which there are only new files.
   for (const path of await changedSubmodules(copy, '--ignore-submodules=none')) {
     if (!(await isLeftBehind(copy, path))) found.loose.push(path)
@@ -447,7 +452,10 @@ async function carryOver(
     Object.assign(paneCopy, { target, cameFrom: work.since })
     await order.save()
   }
-  if (hasMoved) await clearGiven(paneCopy, work.since || 'HEAD', tip)
+  if (hasMoved) {
+    await clearGiven(paneCopy, work.since || 'HEAD', tip)
+    await bringSubmoduleCommits({ from: repo, to: copy, after: tip })
+  }
   const fits = checksLater && (await replay(paneCopy, tip, work.since, order.save))
   if (checksLater && !fits) await checkWork(paneCopy, message, found, target)
   const own = checksLater ? await newWork(paneCopy) : work

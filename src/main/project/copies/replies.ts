@@ -80,8 +80,14 @@ export const failedReply = (reason: string) =>
 /** The agent repeats this in a shell, where these characters would run commands. */
 const quoted = (text: string) => `"${text.replace(/["$`\\]/g, '')}"`
 
-/** `unmarked`: those of the files that have only the agent's version. */
-export function conflictReply(copy: string, files: readonly string[], unmarked: readonly string[], note: string) {
+/** `unmarked`: those of the files that have only the agent's version. `submodules`: how to join those. */
+export function conflictReply(
+  copy: string,
+  files: readonly string[],
+  unmarked: readonly string[],
+  submodules: string,
+  note: string,
+) {
   return reply(
     4,
     'КОНФЛИКТ: твоя работа и уже выпущенная работа других окон задели одни и те же места.',
@@ -90,6 +96,7 @@ export function conflictReply(copy: string, files: readonly string[], unmarked: 
     unmarked.length > 0 &&
       `Такие файлы git не объединяет, и в копии лежит только твоя версия: ${named(unmarked)}. Возьми версию проекта (git checkout --theirs -- файл) и внеси в неё свои изменения заново, иначе чужие пропадут.`,
     howToJoinDrizzle(files),
+    submodules,
     `В слияние возьми только разрешённые конфликты, а ${APART_FROM_MERGE}.`,
     `Объедини обе версии в этих файлах (сохрани и чужие правки, и свои), затем git add + git commit в копии и снова: ${releaseCommand()} start ${quoted(note)}. Очередь пока держится за тобой.`,
   )
@@ -195,6 +202,10 @@ function differences(repo: string, released: Released, contents: ReleasedContent
     [
       submodules.own,
       `С этими подмодулями основной папки работает пользователь: ${named(submodules.own)}. В сборку пойдёт то, что у него там сейчас, а не записанное в проекте. Ничего там не меняй и git submodule update для них не запускай: он убрал бы его работу. Если сборке нужно записанное, сначала спроси его.`,
+    ],
+    [
+      submodules.merges,
+      `Того, что в этих подмодулях записано в проекте, у пользователя нет, и его следующий git commit -a уберёт это из проекта. Передай ему команду, которая это объединит: ${submodules.merges.join('; ')}`,
     ],
     [
       packages,

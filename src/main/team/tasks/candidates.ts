@@ -6,6 +6,8 @@ import {
   APART_FROM_MERGE,
   addWorktree,
   authorIn,
+  bringSubmoduleCommits,
+  changedSubmodules,
   checkOutMore,
   conflictedFiles,
   fillSubmodules,
@@ -16,6 +18,7 @@ import {
   HOW_TO_JOIN_MIGRATIONS,
   headOf,
   howToJoinDrizzle,
+  howToJoinSubmodules,
   howToRestoreLetters,
   isGitLocked,
   isMerging,
@@ -32,6 +35,7 @@ import {
   runGit,
   runGitWithHooks,
   SAFE_WRITE,
+  submoduleMerges,
   whenUnlocked,
   wholly,
   withGitTurn,
@@ -186,12 +190,12 @@ ${howToTakeIn(targetBranch)}, объедини миграции (${HOW_TO_JOIN_M
 }
 
 /** `since`: see `takenBack`. */
-const conflictOf = (candidate: MergeCandidate, files: readonly string[], since?: string) => {
+const conflictOf = async (copy: string, candidate: MergeCandidate, files: readonly string[], since?: string) => {
   const { targetBranch: branch, worktree } = candidate
   const end = since ? 'и проверь результат' : `и закоммить слияние. Потом проверь результат, а ${APART_FROM_MERGE}`
-  const drizzle = howToJoinDrizzle(files)
+  const special = [howToJoinDrizzle(files), await howToJoinSubmodules(copy, files, candidate.baseCommit)]
   const instruction = `Пока ты работал, ветка ${branch} изменилась в тех же местах, и твой результат с ней не сливается. Файлы: ${named(files)}.
-${howToTakeIn(branch, since)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${drizzle && `${drizzle} `}${ANSWER_AGAIN}`
+${howToTakeIn(branch, since)}, разреши конфликты (сохрани и чужие правки, и свои) ${end}. ${[...special, ANSWER_AGAIN].filter(Boolean).join(' ')}`
   return new MendableError(
     `Не удалось собрать кандидат слияния. Конфликт сохранён в ${worktree}. ${named(files)}`,
     { instruction, merges: since ? undefined : branch, onto: candidate.baseCommit },
@@ -362,11 +366,14 @@ export const prepareMergeCandidate = (
     const candidate = { worktree, commit: baseCommit, sourceCommit, baseCommit, targetBranch }
     await requireLetters(repo, begunAt, candidate)
     const since = await takenBack(workspace, candidate, before)
+    // For its agent, who may be asked to merge.
+    await bringSubmoduleCommits({ from: repo, to: copy, after: baseCommit })
     if (!since) await requireJoinedMigrations(repo, candidate)
     await addWorktree(repo, worktree, ['--detach', worktree, baseCommit])
     try {
       await writeFile(await ownerNoteOf(worktree), yeltoPath())
       const { identity, isSigned } = await author
+      await bringSubmoduleCommits({ from: copy, to: worktree, after: sourceCommit })
       const work = since ? await onlyOwnWork(worktree, candidate, since, identity) : sourceCommit
       const unsigned = await mergeInto(worktree, work, { identity, isSigned })
       // The task may have moved a submodule, and so may somebody in the project.
@@ -377,7 +384,7 @@ export const prepareMergeCandidate = (
       if (error instanceof Conflict) {
         // The agent meets the same conflict in its copy, and would take a file that is not there for a deleted one.
         await checkOutMore(copy, error.files).catch((failure) => console.warn('[tasks] sparse checkout:', failure))
-        throw conflictOf(candidate, error.files, since)
+        throw await conflictOf(copy, candidate, error.files, since)
       }
       await removeOwnCopy(repo, worktree, true).catch(() => {})
       throw new Error(`Не удалось собрать кандидат слияния. ${gitFailure(error).slice(0, 300)}`)
@@ -502,6 +509,8 @@ interface Accepted {
   commit: string
   /** those of the user's that stay with his records, though the commit has others */
   databases: string[]
+  /** the commands by which he takes over the result in submodules that stay as he has them */
+  merges: string[]
 }
 
 /** Moves the project's branch to exactly the commit that was checked, and only when nothing has moved since. */
@@ -542,5 +551,7 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<Ac
     if (!isThere && (await gitLine(project, ['rev-list', '-n', '1', commit, `^${target.ref}`, '--']))) {
       throw new Error('Неизвестный результат интеграции. Проверьте HEAD перед повтором.')
     }
-    return { commit, databases }
+    // Git looks into none of them where one is broken.
+    const changed = await changedSubmodules(project, '--ignore-submodules=dirty').catch(() => [])
+    return { commit, databases, merges: await submoduleMerges(project, changed, commit) }
   })

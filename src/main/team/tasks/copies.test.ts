@@ -374,6 +374,43 @@ test('a task’s result is whole without a submodule whose new commit this machi
   await prepareMergeCandidate(workspace)
 })
 
+async function taskWithSubmodule() {
+  const project = taskProject()
+  const source = initRepo(join(project.home, 'lib'), { 'a.h': '' })
+  project.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', source.root, 'lib')
+  project.commit({})
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const copy = folderAt(workspace.worktree)
+  folderAt(copy.path('lib')).commit({ 'agent.h': '' })
+  copy.commit({}, 'работа')
+  return { project, lib: folderAt(project.path('lib')), workspace, copy }
+}
+
+const mergeIn = (text: string) => /git (-C lib merge [0-9a-f]{40})/.exec(text)?.[1]?.split(' ') ?? expect.fail(text)
+
+test('what a task and the user have committed in a submodule can be joined, and both arrive', async () => {
+  const { project, lib, workspace, copy } = await taskWithSubmodule()
+  lib.commit({ 'user.h': '' })
+  project.commit({}, 'мой подмодуль')
+  const conflict = await prepareMergeCandidate(workspace).catch((error: unknown) => error)
+  const order = conflict instanceof MendableError ? conflict.order.instruction : expect.fail(String(conflict))
+  expect(() => copy.git('merge', 'main')).toThrow()
+  copy.git(...mergeIn(order))
+  copy.commit({})
+  expect((await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))).merges).toEqual([])
+  expect([lib.has('user.h'), lib.has('agent.h'), project.git('status', '--porcelain')]).toEqual([true, true, ''])
+})
+
+test('a task’s commits in a submodule reach the user’s where he has made others, and he hears how to join them', async () => {
+  const { project, lib, workspace } = await taskWithSubmodule()
+  lib.commit({ 'user.h': '' })
+  const { merges } = await acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  rmSync(workspace.worktree, { recursive: true })
+  lib.git('gc', '-q', '--prune=now')
+  project.git(...mergeIn(merges.join()))
+  expect([lib.has('user.h'), lib.has('agent.h')]).toEqual([true, true])
+})
+
 test('what the user amends while a task runs stays where his tool has moved its branch before the agent’s commits', async () => {
   const project = taskProject({ 'a.txt': 'начато\n' })
   const workspace = await createTaskWorkspace(project.root, randomUUID())

@@ -483,7 +483,7 @@ export class TaskValidation {
       })
       const result = await acceptMergeCandidate(workspace, candidate).catch((error: unknown) => ({ error }))
       if ('commit' in result) {
-        const { commit, databases } = result
+        const { commit, databases, merges } = result
         const isRole = ownerTeamId !== undefined && ownerTeamId !== id
         if (isRole) await this.packages.handOver(record)
         const toInstall = isRole ? '' : await this.packages.toInstall(record)
@@ -491,7 +491,11 @@ export class TaskValidation {
           databases.length > 0 && !isRole
             ? ` Базы данных в папке проекта остались прежними, с вашими записями: ${named(databases)}. Записи агента есть только в коммите ${commit.slice(0, 10)}.`
             : ''
-        const accepted = `Результат принят. Push и deploy не выполнялись.${kept}`
+        const joins =
+          merges.length > 0 && !isRole
+            ? ` Подмодули в папке проекта остались такими, как у вас. Объедините их с результатом, иначе git commit -a уберёт его из проекта: ${merges.join('; ')}.`
+            : ''
+        const accepted = `Результат принят. Push и deploy не выполнялись.${kept}${joins}`
         const message = await withLeftBehind(accepted, [record], toInstall)
         await this.records.note(merging, 'done', message, { mergedCommit: commit })
         run?.release()
