@@ -411,6 +411,12 @@ test('a task’s commits in a submodule reach the user’s where he has made oth
   expect([lib.has('user.h'), lib.has('agent.h')]).toEqual([true, true])
 })
 
+test('a copy for another mode has what the task has committed in submodules', async () => {
+  const { workspace, copy } = await taskWithSubmodule()
+  const next = await continueTaskWorkspace(workspace, randomUUID(), copy.head())
+  expect(existsSync(join(next.worktree, 'lib/agent.h'))).toBe(true)
+})
+
 test('what the user amends while a task runs stays where his tool has moved its branch before the agent’s commits', async () => {
   const project = taskProject({ 'a.txt': 'начато\n' })
   const workspace = await createTaskWorkspace(project.root, randomUUID())

@@ -387,6 +387,11 @@ export async function continueTaskWorkspace(
     if ((await headOf(current.worktree)) !== expectedHead) {
       throw new Error('Коммит задачи изменился после просмотра политики')
     }
-    return { ...(await addCopy(repo, copyId, expectedHead, current.targetBranch)), sub: current.sub }
+    const next = await addCopy(repo, copyId, expectedHead, current.targetBranch)
+    // The project's own submodules lack what the task has committed in them.
+    await fillSubmodules({ from: current.worktree, to: next.worktree }).catch((error) =>
+      console.warn('[tasks] submodules:', error),
+    )
+    return { ...next, sub: current.sub }
   })
 }
