@@ -181,28 +181,42 @@ async function bringCommit(source: string, target: string, commit: string): Prom
   await runGit(target, ['update-ref', '--stdin'], { input })
 }
 
-/**
- * Gives the submodules the commits that the project names in `after`, and moves none of them. Before a merge: what a submodule lacks
- * neither git nor an agent can join. Never rejects: such a merge ends in a conflict.
- */
-export async function bringSubmoduleCommits({ from, to, after = 'HEAD' }: Omit<Filling, 'before'>): Promise<void> {
-  const bring = async (submodule: Submodule) => {
+/** For one submodule, and those inside of it. Never rejects. */
+async function bringNamed(submodule: Submodule, { from, to, after = 'HEAD' }: Omit<Filling, 'before'>): Promise<void> {
+  try {
     const named = isFilled(submodule, from) && isFilled(submodule, to) && (await commitIn(to, submodule, after))
     if (!named) return
     const [source, target] = [join(from, submodule.path), await safeFile(to, submodule.path)]
     await bringCommit(source, target, named)
     await bringSubmoduleCommits({ from: source, to: target, after: named })
+  } catch (error) {
+    console.warn(`[git] коммиты подмодуля ${submodule.path} не дошли до ${to}:`, error)
   }
-  const warn = (error: unknown) => console.warn(`[git] коммиты подмодулей не дошли до ${to}:`, error)
-  for (const submodule of await submodulesOf(to).catch(() => [])) await bring(submodule).catch(warn)
 }
 
-/** The commands that join what these submodules have with the commits that the project names in them, where they lack those. */
-export async function submoduleMerges(checkout: string, paths: readonly string[], commit: string): Promise<string[]> {
+/**
+ * Gives the submodules the commits that the project names in `after`, and moves none of them. Before a merge: what a submodule lacks
+ * neither git nor an agent can join. Never rejects: such a merge ends in a conflict.
+ */
+export async function bringSubmoduleCommits(filling: Omit<Filling, 'before'>): Promise<void> {
+  for (const submodule of await submodulesOf(filling.to).catch(() => [])) await bringNamed(submodule, filling)
+}
+
+/**
+ * The commands that join what these submodules have with the commits that the project names in them, where they lack those. With
+ * `since` only for what is new after it: an older one the user may have left on purpose.
+ */
+export async function submoduleMerges(
+  checkout: string,
+  paths: readonly string[],
+  commit: string,
+  since?: string,
+): Promise<string[]> {
   const commands: string[] = []
   for (const path of paths) {
     const named = isFilled({ path }, checkout) && (await commitIn(checkout, { path }, commit))
-    if (!named || !(await gitLineOrEmpty(join(checkout, path), ['rev-list', '-n', '1', named, '^HEAD', '--']))) continue
+    if (!named || (since && named === (await commitIn(checkout, { path }, since)))) continue
+    if (!(await gitLineOrEmpty(join(checkout, path), ['rev-list', '-n', '1', named, '^HEAD', '--']))) continue
     commands.push(`git -C ${/^[\w./-]+$/.test(path) ? path : shellWord(path)} merge ${named}`)
   }
   return commands
@@ -222,6 +236,8 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
   const isNew = !isFilled(submodule, to)
   const standsAt = isNew ? '' : await headOf(target)
   if (!wanted) return
+  // Also where the user is at work, and it isn't moved: the commit may be in no other place that lasts.
+  if (!isNew && standsAt !== wanted) await bringNamed(submodule, { from, to, after })
   const { path } = submodule
   const isLate = !isNew && standsAt !== (await commitIn(to, submodule, before))
   if (isLate && (!(await isLeftBehind(to, path, before)) || (await isOwnPlace(to, path)))) return
@@ -250,8 +266,6 @@ async function fill(submodule: Submodule, { from, to, before = 'HEAD', after = '
  */
 export async function fillSubmodules(filling: Filling): Promise<void> {
   const filled = (await submodulesOf(filling.to)).filter((submodule) => isFilled(submodule, filling.from))
-  // All of them: one that the user is at work in isn't moved, and the commit may be in no other place that lasts.
-  await bringSubmoduleCommits(filling)
   const failures: unknown[] = []
   for (const submodule of filled) await fill(submodule, filling).catch((error: unknown) => failures.push(error))
   if (failures.length > 0) throw failures[0]

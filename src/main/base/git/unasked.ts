@@ -20,7 +20,7 @@ import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf, isAgentsCopy } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
-import { isLeftBehind } from './submodules.ts'
+import { isLeftBehind, submoduleMerges } from './submodules.ts'
 import { addToIndex, changedEntries, filtersOf, fitsOnLine, replacedByFolders } from './working-tree.ts'
 
 const MB = 1024 * 1024
@@ -411,9 +411,10 @@ export async function committable(dir: string, original?: string): Promise<Commi
   // What was taken out of git and is still on the disk is among both. A file comes before what is in the folder in its place.
   for (const path of [...new Set([...added, ...changed])].sort()) {
     if (unreadable.has(path)) left.push({ path, reason: 'не читается' })
-    else if (original && (await isLeftBehind(dir, path)))
-      left.push({ path, reason: 'подмодуль отстал от проекта, сначала обнови его' })
-    else if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
+    else if (original && (await isLeftBehind(dir, path))) {
+      const [merge] = await submoduleMerges(dir, [path], 'HEAD')
+      left.push({ path, reason: `подмодуль отстал от проекта, сначала обнови его${merge ? `: ${merge}` : ''}` })
+    } else if (decrypted.has(path)) left.push({ path, reason: 'был зашифрован, сейчас открыт' })
     else if (!merging && !moved.has(path) && (await hasNewSecret(path)))
       left.push({ path, reason: 'внутри ключ, токен или пароль' })
     else paths.push(path)

@@ -831,8 +831,27 @@ test('an agent that has edited a submodule doesn’t take back the user’s upda
   app.beginTurn('pane-a')
   await app.ask('pane-a', 'abort')
   copy.write({ 'a.txt': 'работа' })
-  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  const { code, text } = await app.ask('pane-a', 'start')
+  expect(code).toBe(0)
+  expect(text).toContain('внутри подмодулей не выпущены: lib.')
   expect([main.git('rev-parse', 'HEAD:lib'), copy.read('lib/lib.txt')]).toEqual([wanted, 'агент'])
+
+  folderAt(copy.path('lib')).commit({ 'lib.txt': '', 'agent.txt': '' })
+  joinSubmodules(copy, (await app.ask('pane-a', 'start')).text)
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('lib/lib.txt'), main.has('lib/agent.txt')]).toEqual(['новее', true])
+})
+
+test('nobody is told to undo it when the user has gone back to an older commit of a submodule', async () => {
+  const { main, app } = await openWithSubmodule()
+  for (const file of ['old.txt', 'new.txt']) folderAt(main.path('lib')).commit({ [file]: '' })
+  main.commit({}, 'новая lib')
+  main.git('-C', 'lib', 'checkout', '-q', 'HEAD~1')
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': '' })
+  const { text } = await app.ask('pane-a', 'start')
+  expect(text).toContain('работает пользователь: lib.')
+  expect(text).not.toContain('-C lib merge')
 })
 
 test('a submodule whose new commit the main folder lacks is never taken back, and moves on as soon as that is there', async () => {

@@ -30,6 +30,7 @@ import {
   keepToFiles,
   type LeftOut,
   leavesOutHooks,
+  looseEntries,
   lostLetters,
   overlookedIn,
   partedMigrations,
@@ -181,20 +182,22 @@ function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Prom
 async function moveSubmodules({ repo, copy }: PaneCopy): Promise<Submodules> {
   const found: Submodules = { behind: [], own: [], merges: [], loose: [] }
   if (!existsSync(join(repo, '.gitmodules'))) return found
+  let before = 'HEAD'
   const move = async () => {
     // Where the branch stood before it moved, also when the application was killed since. After a reset of the user's own
     // that is no earlier place of it.
-    const before = (await gitLineOrEmpty(repo, ['merge-base', 'ORIG_HEAD', 'HEAD'])) || 'HEAD'
+    before = (await gitLineOrEmpty(repo, ['merge-base', 'ORIG_HEAD', 'HEAD'])) || 'HEAD'
     await fillSubmodules({ from: copy, to: repo, before })
   }
   await withGitTurn(repo, move).catch((error) => console.warn(`[parallel] подмодули ${repo} не обновлены:`, error))
   for (const path of await changedSubmodules(repo, '--ignore-submodules=dirty')) {
     found[(await hasOwnWork(repo, path)) ? 'own' : 'behind'].push(path)
   }
-  found.merges = await submoduleMerges(repo, found.own, 'HEAD')
+  found.merges = await submoduleMerges(repo, found.own, 'HEAD', before)
   // Left to itself git names none in which there are only new files.
   for (const path of await changedSubmodules(copy, '--ignore-submodules=none')) {
-    if (!(await isLeftBehind(copy, path))) found.loose.push(path)
+    const isBehind = await isLeftBehind(copy, path)
+    if (!isBehind || (await looseEntries(join(copy, path))).length > 0) found.loose.push(path)
   }
   return found
 }

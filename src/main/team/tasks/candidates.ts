@@ -553,5 +553,5 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<Ac
     }
     // Git looks into none of them where one is broken.
     const changed = await changedSubmodules(project, '--ignore-submodules=dirty').catch(() => [])
-    return { commit, databases, merges: await submoduleMerges(project, changed, commit) }
+    return { commit, databases, merges: await submoduleMerges(project, changed, commit, target.head) }
   })
