@@ -6,6 +6,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { fill, press, renderPage, tick } from '#pages/kit/ui/testing'
 import { useChatSessions } from '#pages/model/chats'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
 import type { ProjectSetupPreview } from '#shared/team/tasks'
 import { ProjectSetup } from './project-setup.tsx'
 
@@ -69,12 +71,14 @@ test('the first commit holds what was chosen and then confirmed', async () => {
   expect(onReady).toHaveBeenCalledWith('/real/app')
 })
 
-test('without isolation the goal waits in the draft of a chat', async () => {
+test("without isolation the goal waits in the draft of a chat of the folder's workspace", async () => {
+  const root = '/app'
+  useStore.setState({ workspaces: [workspace('old', [], { root, archived: true }), workspace('shop', [], { root })] })
   bridge.threadCreate.mockResolvedValue({ id: 't1', kind: 'thread', title: '', createdAt: 1, updatedAt: 1 })
   await open()
   await tick('Понимаю: это исходная папка, не рабочая копия')
   await press('Открыть чат в исходной папке')
-  expect(bridge.threadCreate).toHaveBeenCalledWith({ cwd: '/real/app', engine: 'claude' })
+  expect(bridge.threadCreate).toHaveBeenCalledWith({ workspaceId: 'shop', cwd: '/real/app', engine: 'claude' })
   expect(useChatSessions.getState().drafts.t1).toBe('Сделай')
   expect(onClose).toHaveBeenCalled()
 })

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { Button, Dialog, Field, Progress, Row, TextInput, Toggle, UNTICKED, VirtualList } from '#pages/kit/ui'
 import { gotoThread, useChatSessions, useThreads } from '#pages/model/chats'
+import { useStore } from '#pages/model/workspaces'
 import { messageOf, plural } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { ProjectSetupPreview } from '#shared/team/tasks'
@@ -76,7 +77,9 @@ export function ProjectSetup({ root, engine, instruction, onClose, onReady }: Pr
           <DirectChat
             onOpen={() =>
               run(async () => {
-                const id = await useThreads.getState().create({ cwd: preview.root, engine })
+                const { workspaces } = useStore.getState()
+                const workspaceId = workspaces.find((one) => !one.archived && one.root === root)?.id
+                const id = await useThreads.getState().create({ workspaceId, cwd: preview.root, engine })
                 if (!id) throw new Error('Не удалось создать чат. Файлы проекта не изменены.')
                 useChatSessions.getState().setDraft(id, instruction)
                 gotoThread(id)
