@@ -104,7 +104,7 @@ export function ChangesView({ root, chatId, result, onClose }: ChangesViewProps)
     <aside className="changes" aria-label="Изменения">
       <header className="changes-head">
         <Icon name="diff" />
-        <h2>Изменения</h2>
+        <h2 className="ui-label">Изменения</h2>
         <span className="changes-branch" {...(snapshot?.branch && tip(snapshot.branch))}>
           {snapshot?.branch}
         </span>
