@@ -75,7 +75,7 @@ const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScan
     </Section>
     <small>
       * Оценка стоимости приблизительная (усреднённые ставки $/1M). Просканировано файлов: {filesScanned}. Обновлено{' '}
-      {new Date(updatedAt).toLocaleTimeString()}.
+      {new Date(updatedAt).toLocaleTimeString('ru')}.
     </small>
   </div>
 )
