@@ -21,7 +21,14 @@ export { ignoredAmong, ignoredBefore, keepRules, rulesFor } from './ignored.ts'
 export { openJournal } from './journal.ts'
 export { HOW_TO_JOIN_MIGRATIONS, howToJoinDrizzle, partedMigrations } from './migrations.ts'
 export { keepToFiles } from './moved-branch.ts'
-export { moveTo, pastUntouched, restoreUntouched, wholly, withoutFormerRecords } from './moves.ts'
+export {
+  moveTo,
+  pastUntouched,
+  requireUnlockedBranch,
+  restoreUntouched,
+  wholly,
+  withoutFormerRecords,
+} from './moves.ts'
 export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { ownerOf, requireOwnRepository } from './ownership.ts'
 export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'

@@ -8,8 +8,8 @@ import { dirname, join } from 'node:path'
 import { fileDigest } from '#shared/platform'
 import { differences, type Version } from './commits.ts'
 import { BESIDE_DATABASE, databaseOf } from './databases.ts'
-import { GitError } from './process.ts'
-import { lastCommitOf } from './repository.ts'
+import { GitError, inWords } from './process.ts'
+import { branchOf, commonDirOf, gitDirOf, lastCommitOf } from './repository.ts'
 import { gitList, runGit, runGitBytes } from './runner.ts'
 import { looseEntries, SAFE_WRITE, untouchedIn, writeMissing } from './working-tree.ts'
 
@@ -83,6 +83,20 @@ export async function wholly(dir: string, commit: string, step: () => Promise<un
     }
     throw error
   }
+}
+
+/**
+ * Rejects, as git would, while another git holds the folder's branch. A merge notices that last, and leaves its files in the
+ * folder and the index.
+ */
+export async function requireUnlockedBranch(dir: string): Promise<void> {
+  const branch = await branchOf(dir)
+  const locks = [join(await gitDirOf(dir), 'HEAD.lock')]
+  if (branch) locks.push(join(await commonDirOf(dir), 'refs', 'heads', `${branch}.lock`))
+  const lock = locks.find((path) => existsSync(path))
+  if (!lock) return
+  const said = `fatal: Unable to create '${lock}': File exists.`
+  throw new GitError(inWords(said), said)
 }
 
 async function removeFormerRecords(copy: string, stood: string): Promise<void> {

@@ -81,7 +81,7 @@ export class GitError extends Error {
 }
 
 /** A git that was killed leaves its lock behind, and nobody can tell that from one that is still at work. */
-const LOCKED = /Unable to create '([^']+\.lock)': File exists/
+const LOCKED = /Unable to create '(.+\.lock)': File exists/
 
 /** Another git is at work there, such as the user's own or his editor's. This one has changed nothing. */
 export const isGitLocked = (error: unknown): boolean => error instanceof GitError && LOCKED.test(error.stderr)

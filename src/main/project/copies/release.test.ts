@@ -337,17 +337,19 @@ test('what the user commits while an agent releases stays in his files, and the 
   expect([main.git('status', '--porcelain'), main.has('.git/hooks/pre-merge-commit')]).toEqual([' M f.txt', false])
 })
 
-test('a release waits while the user’s own git has the project', async () => {
+test.each(['index.lock', 'refs/heads/main.lock'])('a release waits while the user’s own git holds %s', async (name) => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   copy.write({ 'b.txt': '' })
-  main.write({ '.git/index.lock': '' })
+  const lock = `.git/${name}`
+  main.write({ [lock]: '' })
   const answer = app.ask('pane-a', 'start')
   // After the first try.
   for (const isThere of [true, false]) {
     await vi.waitUntil(() => main.has('.git/yelto-write.lock') === isThere, { ...WAIT, interval: 1 })
   }
-  rmSync(main.path('.git/index.lock'))
+  expect(main.git('status', '--porcelain')).toBe('')
+  rmSync(main.path(lock))
   expect([(await answer).code, main.has('b.txt')]).toEqual([0, true])
 })
 

@@ -34,6 +34,7 @@ import {
   lostLetters,
   overlookedIn,
   partedMigrations,
+  requireUnlockedBranch,
   runGit,
   runGitWithHooks,
   sayLeftOut,
@@ -168,8 +169,9 @@ function refusalOf(said: string): Blocked {
   return blocked(reason, files)
 }
 
-function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Promise<Way> {
+async function fastForward(paneCopy: PaneCopy, start: BranchTip, commit: string): Promise<Way> {
   const { repo, copy } = paneCopy
+  await requireUnlockedBranch(repo)
   // Left to itself git writes over ignored files without a word.
   const merge = [...MERGE, '--ff-only', '--no-squash', '--no-overwrite-ignore', commit]
   // Around both: a file that the user has changed is taken away before git moves.

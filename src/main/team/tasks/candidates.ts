@@ -31,6 +31,7 @@ import {
   recordedAt,
   reflogOf,
   removeOwnCopy,
+  requireUnlockedBranch,
   requireUnused,
   runGit,
   runGitWithHooks,
@@ -538,6 +539,7 @@ const accept = (workspace: TaskWorkspace, candidate: MergeCandidate): Promise<Ac
 
     // Git moves whatever branch is chosen, and to look at both copies takes a while in a large project.
     requireTarget(await standOf(project), candidate)
+    await requireUnlockedBranch(project)
     const { commit } = candidate
     const databases = await keepTakenOut(project, { commit, origin: workspace.worktree }, () =>
       moveBesideUnknown({ repo: project, copy: workspace.worktree }, commit, () => fastForward(project, commit)),

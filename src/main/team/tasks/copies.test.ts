@@ -232,6 +232,26 @@ test('the user goes on working while a task is merged: only his edits of the sam
   expect(['a.txt', 'b.txt', 'data.db'].map(project.read)).toEqual(['два\n', 'моё', 'записи'])
 })
 
+test.each(['HEAD.lock', 'refs/heads/main.lock'])(
+  'while another git holds %s, a merge changes nothing',
+  async (lock) => {
+    const project = taskProject({ 'a.txt': 'один\n' })
+    const workspace = await createTaskWorkspace(project.root, randomUUID())
+    folderAt(workspace.worktree).commit({ 'a.txt': 'два\n', 'new.txt': '' })
+    const candidate = await prepareMergeCandidate(workspace)
+    project.write({ [`.git/${lock}`]: '' })
+    const merged = acceptMergeCandidate(workspace, candidate)
+    // The first try.
+    for (const isThere of [true, false]) {
+      await vi.waitUntil(() => project.has('.git/yelto-write.lock') === isThere, { timeout: 60_000, interval: 1 })
+    }
+    expect(project.git('status', '--porcelain')).toBe('')
+    rmSync(project.path(`.git/${lock}`))
+    await merged
+    expect(project.read('a.txt')).toBe('два\n')
+  },
+)
+
 test.each(['changed', 'new'])('a %s file that a tool has written alike on both sides stops no merge', async (kind) => {
   const project = taskProject({ 'README.md': '', ...(kind === 'changed' && { 'AGENTS.md': 'Правила\n' }) })
   const workspace = await createTaskWorkspace(project.root, randomUUID())
