@@ -80,10 +80,11 @@ export function serve(store, log) {
         обрежь: (finish) => void Object.assign(info, { finish }),
         /** From now on, no turn can be stopped. */
         упрись: () => void delete routes['POST session abort'],
-        /** The model service has refused the request, which is repeated after so many seconds. */
-        async откажи(seconds) {
-          const wait = Number(seconds) * 1000
-          emit('session.status', { status: { type: 'retry', attempt: 1, message: 'Quota', next: Date.now() + wait } })
+        /** The model service has refused the request, at this attempt; it is repeated after so many seconds. */
+        async откажи(told) {
+          const [seconds, attempt = 1] = told.split(' ').map(Number)
+          const wait = seconds * 1000
+          emit('session.status', { status: { type: 'retry', attempt, message: 'Quota', next: Date.now() + wait } })
           await new Promise((resolve) => setTimeout(resolve, wait))
         },
         /** The model refuses the conversation as too long. With "сожми" it is made shorter, and the turn goes on. */

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { awakeClock } from '#main/base/timing'
 import {
   messageOf,
   objectOrEmpty,
@@ -31,6 +32,8 @@ const REASON_LAG_MS = 1000
 const ABORT_WAIT_MS = 10_000
 /** A busy model service takes requests again by then; a used-up quota may last for days. */
 const GIVE_UP_MS = 10 * 60_000
+/** Right after waking the computer is often offline for a moment. */
+const awakeNow = awakeClock()
 
 const NO_RESULT = 'OpenCode не вернул результат'
 const LOST = {
@@ -51,7 +54,7 @@ interface Turn {
   earlyError?: Outcome
   /** The conversation was too long for the model. OpenCode makes it shorter by itself and goes on, if it can. */
   overflow?: Outcome
-  /** When the model service first refused the request that OpenCode repeats. */
+  /** When the model service first refused the request that OpenCode repeats, by `awakeNow`. */
   refusedAt?: number
   stopping?: boolean
   /** No more of its events will come. */
@@ -124,12 +127,13 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   /** OpenCode may repeat a refused request for hours, while everybody believes that the agent works. */
   function refused(refusedTurn: Turn, { attempt, message, next }: Fields) {
-    const now = Date.now()
+    const now = awakeNow()
+    const wait = Math.max(wholeNumber(next) - Date.now(), 0)
     if (refusedTurn.refusedAt === undefined)
       emit({ type: 'error', message: retryText('opencode', textOrEmpty(message)) })
     // Each request has its own attempts: a busy service may refuse many in a long turn.
     if (refusedTurn.refusedAt === undefined || attempt === 1) refusedTurn.refusedAt = now
-    if (Math.max(wholeNumber(next), now) - refusedTurn.refusedAt < GIVE_UP_MS) return
+    if (now + wait - refusedTurn.refusedAt < GIVE_UP_MS) return
     finish(outcomeOf({ name: 'APIError', data: { message } }))
     link?.close()
   }

@@ -74,13 +74,27 @@ test('a request that is refused for long ends the turn, and a short refusal does
   expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
 })
 
-test('short refusals that lie far apart in one turn do not end it', async () => {
-  const chat = standIns.open('opencode')
-  const { requestId } = await chat.card('откажи 0.1; спроси ls; откажи 0.1; ответь 42')
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
+/** More than ten minutes, in steps that are too short for a sleep of the computer. */
+const AWAKE = Array(11).fill(58_000)
+test.each([
+  ['of one request', 'откажи 0 2', AWAKE, 'error'],
+  ['of one request, with the computer asleep between them', 'откажи 0 2', [3_600_000], 'ok'],
+  ['of several requests', 'откажи 0 1', AWAKE, 'ok'],
+])('refusals that lie far apart in one turn, %s', async (_of, refusal, apart, status) => {
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => clock.mockRestore())
+  vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
-  chat.engine.respond(requestId, { behavior: 'allow' })
-  expect(await chat.ended()).toMatchObject({ status: 'ok', text: '42' })
+  const chat = standIns.open('opencode')
+  await chat.send([...apart.map(() => `${refusal}; спроси ls`), refusal, 'ответь 42'].join('; '))
+  for (const [index, ms] of apart.entries()) {
+    const { requestId } = await until(() => chat.all('permission.request')[index])
+    now += ms
+    vi.setSystemTime(Date.now() + ms)
+    chat.engine.respond(requestId, { behavior: 'allow' })
+  }
+  expect(await chat.ended()).toMatchObject({ status })
 })
 
 test.each([
