@@ -1,6 +1,6 @@
 // Somebody types without a pause while agents, pages and notices want to be seen: each letter stays where it belongs.
 
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -13,6 +13,8 @@ import { savedState, screenShows, shellPane, typeLine, workspace } from './suppo
 /** A blank presses the button that has the focus. */
 const TEXT = 'the quick brown fox jumps over the lazy dog, '
 const KEY_MS = 20
+/** Longer than the rest after which somebody no longer types. */
+const THOUGHT_MS = 3500
 
 const user = createAgentUser({ shared: true })
 let page: Page
@@ -52,6 +54,7 @@ beforeAll(async () => {
       workspace('page', project, [shellPane('t2'), browserPane('b2')]),
       workspace('editor', project, [{ id: 'f1', agent: 'files', title: 'Файлы' }]),
       workspace('other', project, [shellPane('t3')]),
+      workspace('own', project, [shellPane('t4')]),
     ),
   )
   page = await user.start()
@@ -80,6 +83,13 @@ const clickPage = () =>
 
 /** Each test has a workspace of its own. */
 const open = (name: string) => page.locator('.sidebar .ws-row', { hasText: name }).click()
+
+/** Whether the user is led elsewhere. */
+async function showOther(): Promise<boolean> {
+  const { status, value } = await user.call('POST', '/workspaces/active', { workspaceId: 'other' })
+  expect(status).toBe(200)
+  return value.shown !== false
+}
 
 /** Types until agents have opened and shown all that they can; answers the text. */
 async function typeThroughStorm(workspaceId: string): Promise<string> {
@@ -123,6 +133,31 @@ test('in a terminal, beside a page that asks by itself', async () => {
   expect(answers).toEqual(['false'])
 })
 
+test('who thinks in the middle of a sentence goes on where he began it, in whichever window', async () => {
+  await page.evaluate(() => yelto.popoutWorkspace('own'))
+  const ownWindow = await user.pageWith('popout')
+  await open('terminal')
+  const { project } = user.agents
+  for (const [window, paneId] of [
+    [page, 't1'],
+    [ownWindow, 't4'],
+  ] as const) {
+    await screenShows(window, paneId, /[$#]$/)
+    await window.locator(`[data-pane-id="${paneId}"] .xterm-screen`).click()
+    await window.keyboard.type('echo fix the bug ', { delay: KEY_MS })
+    await window.waitForTimeout(THOUGHT_MS)
+    expect(await showOther()).toBe(false)
+    await user.call('POST', '/workspaces', { name: 'новый', root: project, panes: [{ agent: 'shell' }] })
+    await window.keyboard.type(`and test it > ${paneId}`, { delay: KEY_MS })
+    await window.keyboard.press('Enter')
+    await until('the whole line', () => existsSync(`${project}/${paneId}`))
+    expect(readFileSync(`${project}/${paneId}`, 'utf8')).toBe('fix the bug and test it\n')
+    // Once it is sent, he may be led elsewhere.
+    await until('the other workspace', showOther)
+  }
+  await page.evaluate(() => yelto.dockWorkspace('own'))
+})
+
 test('in a web page that asks by itself', async () => {
   await open('page')
   await screenShows(page, 't2', /[$#]$/)
@@ -133,6 +168,12 @@ test('in a web page that asks by itself', async () => {
   await expect.poll(() => written).toBe(text)
   await until('the answer', () => answers.length > 0)
   expect(answers).toEqual(['false'])
+
+  await page.keyboard.type('and', { delay: KEY_MS })
+  await page.waitForTimeout(THOUGHT_MS)
+  expect(await showOther()).toBe(false)
+  await page.keyboard.type(' the cat', { delay: KEY_MS })
+  await expect.poll(() => written).toBe(`${text}and the cat`)
 })
 
 test('in an editor, a search and a chat', async () => {

@@ -159,8 +159,12 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
       setTimeout(() => document.activeElement === frame && dispatchEvent(new Event(type)))
     })
   }
-  // The page learns that the user types or presses something, not what.
-  inner.addEventListener('keydown', () => dispatchEvent(new Event('webkey')), true)
+  // The page learns that the user types or presses something, not which letters.
+  const tellKey = ({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
+    const told = /^\S$/u.test(key) ? '*' : key
+    dispatchEvent(new KeyboardEvent('webkey', { key: told, shiftKey, ctrlKey, altKey, metaKey }))
+  }
+  inner.addEventListener('keydown', tellKey, true)
   inner.addEventListener('pointerdown', () => dispatchEvent(new Event('webpress')), true)
   root.addEventListener('drop', (event) => {
     event.preventDefault()

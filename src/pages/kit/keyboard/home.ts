@@ -1,5 +1,5 @@
 import { isInField, TEXT_FIELDS, yieldingBar } from './marks.ts'
-import { afterWriting, isFresh, isModifier, isWriting } from './typing.ts'
+import { afterWriting, isFresh, isModifier, isPaste, isWriting } from './typing.ts'
 import { endWaiting, giveKeyboardTo, keyboardPlace, noteWaitingLeft } from './waiting.ts'
 
 /** Where the keyboard belongs unless the user has led it elsewhere: the pane or chat that he works in, while it is in view. */
@@ -249,9 +249,6 @@ type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'defau
 
 const isLetter = ({ key, ctrlKey, altKey, metaKey, defaultPrevented }: Key): boolean =>
   !defaultPrevented && !ctrlKey && !altKey && !metaKey && [...key].length === 1
-
-const isPaste = ({ code, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardEvent): boolean =>
-  !defaultPrevented && (ctrlKey || metaKey) && !altKey && code === 'KeyV'
 
 /** The browser types or pastes into what has the focus after this key was heard. */
 export const bringsText = (event: KeyboardEvent): boolean => isLetter(event) || isPaste(event)

@@ -28,7 +28,17 @@ export {
   YIELDS_KEYBOARD,
   yieldingBar,
 } from './marks.ts'
-export { afterWriting, endTyping, endWriting, isModifier, isSettled, isTyping, isWriting, settle } from './typing.ts'
+export {
+  afterWriting,
+  endTyping,
+  endWriting,
+  isModifier,
+  isPressingKeys,
+  isSettled,
+  isTyping,
+  isWriting,
+  settle,
+} from './typing.ts'
 export { endWaiting, giveKeyboardTo } from './waiting.ts'
 
 /** The one owner of the keyboard in a window; the returned function ends it. */

@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   afterWriting,
   endWriting,
   enterHome,
   expectHome,
   giveBack,
+  isTyping,
   isWriting,
   KEEPS_PRESS,
   leadHome,
@@ -40,6 +41,7 @@ const press = (key: string, options?: KeyboardEventInit) =>
   (document.activeElement ?? document.body).dispatchEvent(
     new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options }),
   )
+const pressInPage = (key: string) => dispatchEvent(new KeyboardEvent('webkey', { key }))
 const changeLayout = () => press('Alt', { altKey: true }) && press('Shift', { altKey: true, shiftKey: true })
 const leaveWindow = () => {
   vi.spyOn(document, 'hasFocus').mockReturnValueOnce(false)
@@ -56,7 +58,7 @@ test.each([
   ['a change of the layout', 'textarea', () => press('a') && changeLayout(), true],
   ['a press elsewhere', 'textarea', () => press('a') && find('button').click(), false],
   ['a change to another window', 'textarea', () => press('a') && leaveWindow(), false],
-  ['a key in a web page', 'button', () => dispatchEvent(new Event('webkey')), true],
+  ['a key in a web page', 'button', () => pressInPage('*'), true],
 ])('after %s', (_name, place, act, writes) => {
   find(place).focus()
   act()
@@ -67,6 +69,61 @@ test.each([
   expect(then).toHaveBeenCalledTimes(writes ? 0 : 1)
   vi.advanceTimersByTime(REST_MS)
   expect(then).toHaveBeenCalledTimes(1)
+})
+
+const write = (text: string) => [...text].map((letter) => press(letter))
+const pressOn = (selector: string) => find(selector).dispatchEvent(new Event('pointerdown', { bubbles: true }))
+const writeInPage = () => [pressInPage('*'), pressInPage('*')]
+const select = () => press('a', { code: 'KeyA', ctrlKey: true })
+const empty = () => find('#two textarea').dispatchEvent(new Event('input', { bubbles: true }))
+
+test.each([
+  ['half a sentence', 'one', () => write('fix'), true],
+  ['a pasted text', 'one', () => press('v', { code: 'KeyV', ctrlKey: true }), true],
+  ['a new line', 'one', () => [write('fix'), press('Enter', { shiftKey: true })], true],
+  ['a correction', 'one', () => [write('fix'), press('Backspace'), press('ArrowLeft')], true],
+  ['the interruption of an agent', 'one', () => [write('fix'), press('Escape')], true],
+  ['a press in the same terminal', 'one', () => [write('fix'), pressOn('#one p')], true],
+  ['half a sentence in a web page', 'one', writeInPage, true],
+  ['a search that was given up', 'two', () => [write('fix'), press('Escape')], false],
+  ['a sent text', 'one', () => [write('fix'), press('Enter')], false],
+  ['a dropped line', 'one', () => [write('fix'), press('c', { code: 'KeyC', ctrlKey: true })], false],
+  ['a deleted text', 'one', () => [write('no'), press('Backspace'), press('Backspace')], false],
+  ['an emptied field', 'two', () => [write('fix'), select(), press('Delete'), empty()], false],
+  ['a press elsewhere', 'one', () => [write('fix'), pressOn('#two button')], false],
+  ['a key on a button', 'two', () => [write('fix'), press('Tab'), find('#two button').focus(), press(' ')], false],
+  ['a sent form', 'one', () => [writeInPage(), pressInPage('Enter')], false],
+  ['a press in a web page', 'one', () => [writeInPage(), dispatchEvent(new Event('webpress'))], false],
+  ['a change to another window', 'one', () => [write('fix'), leaveWindow()], false],
+  ['single keys, as in a pager', 'one', () => [write('j'), vi.advanceTimersByTime(REST_MS), write('j')], false],
+  ['turned pages', 'one', () => write('   '), false],
+])('who thinks after %s', (_name, place, act, types) => {
+  find('#one').innerHTML = '<div class="xterm"><p>…</p><textarea></textarea></div>'
+  find(`#${place} textarea`).focus()
+  act()
+  vi.advanceTimersByTime(REST_MS)
+  expect(isTyping()).toBe(types)
+  vi.advanceTimersByTime(60_000)
+  expect(isTyping()).toBe(false)
+})
+
+test('windows tell each other of a text and of its end', async () => {
+  const other = new BroadcastChannel('typing')
+  onTestFinished(() => other.close())
+  const heard: string[] = []
+  other.onmessage = ({ data }) => void heard.push(data)
+  find('#one textarea').focus()
+  write('fix')
+  pressOn('#two button')
+  await vi.waitFor(() => expect(heard).toEqual(['key', 'text', 'left']))
+
+  vi.advanceTimersByTime(REST_MS)
+  other.postMessage('text')
+  await vi.waitFor(() => expect(isTyping()).toBe(true))
+  vi.advanceTimersByTime(REST_MS)
+  expect(isTyping()).toBe(true)
+  other.postMessage('left')
+  await vi.waitFor(() => expect(isTyping()).toBe(false))
 })
 
 test('the rest of a text whose pane has gone is for nobody', () => {
@@ -221,7 +278,6 @@ test('what is typed while a field is disabled is for nobody, and then the field 
   expect(await afterWork(() => void enter('two'))).toBe(field)
   expect(await afterWork(() => find('#one textarea').focus())).toBe(find('#one textarea'))
   // A press elsewhere leads away from it, though nothing there takes the keyboard: its work may take minutes.
-  const pressOn = (selector: string) => find(selector).dispatchEvent(new Event('pointerdown', { bubbles: true }))
   expect(await afterWork(() => void pressOn('#two'))).toBe(field)
   const leave = () => {
     pressOn('#one')

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isTyping } from '#pages/kit/keyboard'
+import { isPressingKeys } from '#pages/kit/keyboard'
 import { AIMED_CLICKS_ONLY, tip } from '#pages/kit/ui'
 import { TIER_LABEL } from './tiers.ts'
 import { freePlace, type ToastPlace } from './toast-place.ts'
@@ -17,7 +17,7 @@ function ToastItem({ toast: { key, ach } }: { toast: Toast }) {
   useEffect(() => {
     let left = TOAST_MS
     const look = () => {
-      const free = isTyping() ? undefined : freePlace()
+      const free = isPressingKeys() ? undefined : freePlace()
       setPlace((now) => (now?.left === free?.left && now?.bottom === free?.bottom ? now : free))
       if (free) left -= LOOK_MS
       if (left < 0) dismiss(key)
