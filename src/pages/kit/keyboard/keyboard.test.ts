@@ -79,6 +79,7 @@ const empty = () => find('#two textarea').dispatchEvent(new Event('input', { bub
 
 test.each([
   ['half a sentence', 'one', () => write('fix'), true],
+  ['letters of an input method', 'one', () => [press('Process'), press('Process')], true],
   ['a pasted text', 'one', () => press('v', { code: 'KeyV', ctrlKey: true }), true],
   ['a new line', 'one', () => [write('fix'), press('Enter', { shiftKey: true })], true],
   ['a correction', 'one', () => [write('fix'), press('Backspace'), press('ArrowLeft')], true],

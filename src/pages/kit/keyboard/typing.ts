@@ -136,8 +136,8 @@ function noteText(event: KeyboardEvent): void {
   else if (isPaste(event)) unfinishedLength = Number.POSITIVE_INFINITY
   else if (!isPlain(event)) return
   else if (key === 'Backspace') unfinishedLength = Math.max(0, unfinishedLength - 1)
-  // Blanks turn pages.
-  else if ([...key].length === 1 && (key !== ' ' || unfinishedLength > 0)) {
+  // Blanks turn pages. An input method that takes the key keeps the letter to itself.
+  else if (key === 'Process' || ([...key].length === 1 && (key !== ' ' || unfinishedLength > 0))) {
     const wasCommand = unfinishedLength === 1 && !isPressingKeys()
     unfinishedLength = wasCommand ? 1 : unfinishedLength + 1
   }
