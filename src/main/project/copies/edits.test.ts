@@ -83,6 +83,19 @@ test('a file on which the agent works stays where the user has put a folder in i
   expect([own.read('other.ts'), own.has('loose.ts'), own.git('status', '--porcelain')]).toEqual(['agent\n', true, ''])
 })
 
+test.each([
+  ['folder in the place of a file', 'lib', 'lib/a.ts'],
+  ['file in the place of a folder', 'lib/a.ts', 'lib'],
+])('what the agent does in a new %s outlives the release, which waits for the user', async (_what, former, path) => {
+  const { main, app } = await openProject({ [former]: 'before\n' })
+  rmSync(main.path('lib'), { recursive: true })
+  main.write({ [path]: 'user\n' })
+  const copy = await app.launch('pane-a')
+  copy.write({ [path]: 'user\nagent\n' })
+  expect((await app.ask('pane-a', 'start')).text).toMatch(/прямо сейчас правят те же файлы.*\nФайлы:\n {2}lib\n/)
+  expect([copy.read(path), main.read(path)]).toEqual(['user\nagent\n', 'user\n'])
+})
+
 test('work on what the user has begun takes his edit along, unless he went on with it', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nprice = ', 'new.ts': 'начато', 'loose.ts': '' })
   own.write({ 'price.ts': 'a\nb\nc\nprice = 3\n', 'new.ts': 'готово' })

@@ -434,7 +434,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
       const [own, others] = [await differences(copy, edits, commit), await differences(copy, edits, below)]
       sides.push({ brought, own, others })
     }
-    const back: string[] = []
+    const back = new Map<string, Version>()
     for (const path of paths) {
       if (sides.some(({ brought, own }) => brought.has(path) && !own.has(path))) seen.add(path)
       const { brought, own, others } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
@@ -446,12 +446,15 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
         changed === undefined ? before : await without(path, edit, brought.get(path)?.[0], before, changed)
       if (version === undefined) held.push(path)
       // Made anew without need, a signed commit of others would be another one.
-      if (version !== undefined && version !== changed) back.push(indexEntry(commit, path, version))
+      if (version !== undefined && version !== changed) back.set(path, version)
     }
     const onto = parents.map((parent) => moved.get(parent) ?? parent)
-    if (back.length === 0 && onto.every((parent, at) => parent === parents[at])) continue
-    const tree =
-      back.length > 0 ? await changedTree(copy, commit, back.join(''), '--index-info') : await treeOf(copy, commit)
+    if (back.size === 0 && onto.every((parent, at) => parent === parents[at])) continue
+    // Last, so that no former file takes its place: the user may have put a folder there, or a file in the place of a folder.
+    const kept = [...sides[0]!.own].filter(([path, [, after]]) => after && !back.has(path))
+    const entries = [...back, ...kept.map(([path, [, after]]) => [path, after] as const)]
+    const input = entries.map(([path, version]) => indexEntry(commit, path, version)).join('')
+    const tree = back.size > 0 ? await changedTree(copy, commit, input, '--index-info') : await treeOf(copy, commit)
     const changed = (await treeOf(copy, commit)) !== (await treeOf(copy, parents[0]!))
     const heldNothingElse = onto.length === 1 && changed && tree === (await treeOf(copy, onto[0]!))
     moved.set(commit, heldNothingElse ? onto[0]! : await remade(copy, commit, tree, onto))
