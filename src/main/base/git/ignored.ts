@@ -11,8 +11,8 @@ import { placesOf } from './reflog.ts'
 import { type BranchTip, gitDirOf } from './repository.ts'
 import { gitLineOrEmpty, gitList, runGitBytes } from './runner.ts'
 
-/** Such a path ends git at once, whatever else it was asked. */
-const isBehindLink = (checkout: string, path: string): boolean =>
+/** Git knows no such file there, and such a path ends it at once, whatever else it was asked. */
+export const isBehindLink = (checkout: string, path: string): boolean =>
   path
     .split('/')
     .slice(0, -1)

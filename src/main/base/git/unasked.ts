@@ -17,7 +17,7 @@ import {
 import { buildsIn, isOfBuild } from './builds.ts'
 import { DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
-import { ignoredAmong, ignoredBefore } from './ignored.ts'
+import { ignoredAmong, ignoredBefore, isBehindLink } from './ignored.ts'
 import { gitDirOf, isAgentsCopy } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { isLeftBehind, submoduleMerges } from './submodules.ts'
@@ -370,7 +370,8 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const listed: NewFile[] = []
   for (const file of await newFilesOf(dir, named, left)) {
     // Given to the copy, such a file is for the user to commit.
-    if (!original || !(await isSameIn(original, dir, file.path))) listed.push(file)
+    const isGiven = original && !isBehindLink(original, file.path) && (await isSameIn(original, dir, file.path))
+    if (!isGiven) listed.push(file)
   }
   const isAnyGone = entries.some(({ letters }) => letters.includes('D'))
   const moved = await movedIn(dir, listed, isAnyGone)

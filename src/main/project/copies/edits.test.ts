@@ -96,6 +96,22 @@ test.each([
   expect([copy.read(path), main.read(path)]).toEqual(['user\nagent\n', 'user\n'])
 })
 
+test('a folder in the place of a link has its own files, also where they are the same as those behind the link', async () => {
+  const { main, app } = await openProject({ 'shared/a.ts': 'a\n' })
+  for (const link of ['agents', 'users']) symlinkSync('shared', main.path(link))
+  main.commit({})
+  const replace = (dir: TestFolder, link: string) => {
+    rmSync(dir.path(link))
+    dir.write({ [`${link}/a.ts`]: 'a\n' })
+  }
+  replace(main, 'users')
+  const copy = await app.launch('pane-a')
+  expect([copy.git('status', '--porcelain'), copy.read('users/a.ts')]).toEqual(['', 'a\n'])
+  replace(copy, 'agents')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).toEqual(expect.arrayContaining(['agents/a.ts', 'shared/a.ts', 'users']))
+})
+
 test('work on what the user has begun takes his edit along, unless he went on with it', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nprice = ', 'new.ts': 'начато', 'loose.ts': '' })
   own.write({ 'price.ts': 'a\nb\nc\nprice = 3\n', 'new.ts': 'готово' })

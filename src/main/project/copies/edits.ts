@@ -25,6 +25,7 @@ import {
   gitLineOrEmpty,
   gitList,
   headOf,
+  isBehindLink,
   isSameIn,
   type LeftOut,
   MOST_NEW_FILES,
@@ -66,6 +67,9 @@ const RESTS_MS = 2 * 60_000
 const MOST_EDIT_BYTES = 512 * 1024 * 1024
 
 const treeOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).tree
+
+/** What stands behind a link is another file: that link goes where a folder comes in its place. */
+const entryIn = async (dir: string, path: string) => (isBehindLink(dir, path) ? undefined : entryAt(join(dir, path)))
 
 type Kind = Parameters<typeof refForCopy>[1]
 
@@ -165,7 +169,7 @@ export async function bringEdits(place: Place, edits?: Committable): Promise<voi
   const present: string[] = []
   for (const path of paths) {
     if (ownDatabases.has(databaseOf(path)) || (await replacesOwn(path))) continue
-    if (added.has(path) && (await entryAt(join(copy, path)))) {
+    if (added.has(path) && (await entryIn(copy, path))) {
       if (!(await isSameIn(repo, copy, path))) continue
       present.push(path)
     }
@@ -216,7 +220,7 @@ async function besideOwn(
   const given = new Set(loose.map(({ path }) => path))
   const kept: string[] = []
   for (const [path, [before]] of await differences(copy, stood, tree)) {
-    const isOwn = !before && added.has(path) && !given.has(path) && (await entryAt(join(copy, path)))
+    const isOwn = !before && added.has(path) && !given.has(path) && (await entryIn(copy, path))
     if (isOwn && !(await isSameIn(repo, copy, path))) kept.push(indexEntry(stood, path, ''))
   }
   return kept.length > 0 ? changedTree(copy, tree, kept.join(''), '--index-info') : tree
@@ -879,7 +883,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
   }
   /** A folder whose place a file takes is none: git itself refuses where anything in it would be lost. */
   const isObstacle = async (path: string) => {
-    const entry = await entryAt(join(repo, path))
+    const entry = await entryIn(repo, path)
     return entry !== undefined && !entry.isDirectory() && !(await isRenamed(path))
   }
   const records = await ownRecordsAmong(repo, coming, changed)
