@@ -187,5 +187,11 @@ export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, 
   if (work.since === tip && work.isStraight) return []
   const beyond = Number(await gitLine(copy, ['rev-list', '--count', `${tip}..HEAD`, '--']))
   if (beyond !== work.commits.length || (await sendsBySvn(copy))) return moveOnto(paneCopy, tip, work, carrying)
+  if (!work.since && paneCopy.base) {
+    throw new Error(
+      'у твоей ветки нет общих коммитов с веткой проекта. Если ты изменил первый коммит проекта (git commit --amend), верни его под ' +
+        `свою работу: git reset --soft ${paneCopy.base}`,
+    )
+  }
   return work.since === tip ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)
 }

@@ -867,6 +867,19 @@ test('an agent whose folder the user’s other branch lacks still has one to wor
   expect(web.has('index.html')).toBe(true)
 })
 
+test('an agent that has amended the project’s only commit hears how to release its work', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  main.commit({ 'users.txt': '' }, 'его')
+  copy.write({ 'new.txt': '' })
+  copy.git('add', '-A')
+  copy.git('commit', '-q', '--amend', '-m', 'работа')
+  const [, way = ''] = /git (reset --soft \w+)/.exec((await app.ask('pane-a', 'start')).text) ?? []
+  copy.git(...way.split(' '))
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'new.txt', 'users.txt'])
+})
+
 test('an agent that has renamed its branch can release, and that branch stays', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
