@@ -110,6 +110,12 @@ test('a folder in the place of a link has its own files, also where they are the
   replace(copy, 'agents')
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect(main.committed()).toEqual(expect.arrayContaining(['agents/a.ts', 'shared/a.ts', 'users']))
+
+  rmSync(main.path('agents'), { recursive: true })
+  symlinkSync('shared', main.path('agents'))
+  copy.write({ 'agents/a.ts': 'agent\n' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('Файлы:\n  agents/a.ts\n')
+  expect(main.read('shared/a.ts')).toBe('a\n')
 })
 
 test('work on what the user has begun takes his edit along, unless he went on with it', async () => {

@@ -901,6 +901,11 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const joinedHere = generated === 'list' ? joinedLists : joined
     const chosen = inIndexNow !== undefined && (await joinedHere(repo, path, inIndexNow, before, after))
     if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(indexEntry(commit, path, chosen))
+    // He has put a link in the place of its folder, and what that leads to is another file.
+    if (isBehindLink(repo, path)) {
+      if (after) way.inTheWay.push(path)
+      continue
+    }
     // First: by this it is found out when he saves the file again.
     const own = await contentAt(join(repo, path))
     // Git lists some files as changed that are just as it has written them itself.
