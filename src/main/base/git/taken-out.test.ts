@@ -1,4 +1,4 @@
-import { cpSync, linkSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { cpSync, linkSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runGit } from './runner.ts'
@@ -6,11 +6,13 @@ import { bringBackTakenOut, keepTakenOut } from './taken-out.ts'
 import { folderAt, testRepo } from './testing.ts'
 
 test('what was only taken out of git stays where others get that, and what was deleted goes', async () => {
-  const main = testRepo({ 'base.db': 'записи', 'uploads/a.png': '', 'old.ts': '', 'src/a.ts': '' })
+  const folders = { 'uploads/a.png': '', 'src/a.ts': '', 'double/a.ts': 'former' }
+  const main = testRepo({ 'base.db': 'записи', 'old.ts': '', ...folders })
   const other = folderAt(`${main.root}-other`)
   main.git('worktree', 'add', '-q', '-b', 'other', other.root)
   other.git('rm', '-rq', '--cached', 'base.db', 'uploads')
-  other.git('rm', '-q', 'old.ts')
+  other.git('rm', '-rq', 'old.ts', 'double')
+  symlinkSync('src', other.path('double'))
   other.commit({ '.gitignore': 'base.db\nuploads/\n' })
   const commit = other.head()
   const { ino } = statSync(main.path('base.db'))

@@ -46,7 +46,12 @@ export async function keepTakenOut<T>(
 ): Promise<T> {
   const coming = [...(await differences(dir, await lastCommitOf(dir), commit))]
   const added = new Map(coming.flatMap(([path, [from]]) => (from ? [] : [[path.toLowerCase(), path] as const])))
-  const gone = coming.flatMap(([path, [, to]]) => (to ? [] : [path]))
+  /** By a link, through which the same path leads to another file. */
+  const isReplaced = (path: string): boolean => {
+    const folder = dirname(path)
+    return folder !== '.' && (added.has(folder.toLowerCase()) || isReplaced(folder))
+  }
+  const gone = coming.flatMap(([path, [, to]]) => (to || isReplaced(path) ? [] : [path]))
   const paths = new Set<string>()
   await forAll(gone, async (path) => {
     if (!(await hasFile(origin, path)) || !(await hasFile(dir, path))) return

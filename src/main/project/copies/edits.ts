@@ -926,7 +926,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     else if (generated === 'routes' || (await isBuiltIn(repo, path))) continue
     else way.inTheWay.push(path)
     // Only taken out of git, the file stays with his edits.
-    const isKept = !after && (await entryAt(join(copy, path)))
+    const isKept = !after && (await entryIn(copy, path))
     if (!isKept && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
