@@ -763,8 +763,8 @@ export async function moveBesideSame(
   const rewrites: Rewrite[] = []
   for (const path of inTheWay) {
     const change = coming.get(path)
-    // What he has chosen for his next commit would go.
-    if (!change || inIndex.has(path)) continue
+    // What he has chosen for his next commit would go, and behind a link is another file.
+    if (!change || inIndex.has(path) || isBehindLink(repo, path)) continue
     const [before, after] = change
     const generated = await kindOfGenerated(repo, path)
     const isOwnBuild = after !== '' && (generated === 'routes' || (await isBuiltIn(repo, path))) // git would remove it

@@ -252,6 +252,17 @@ test.each(['HEAD.lock', 'refs/heads/main.lock'])(
   },
 )
 
+test('a folder in the place of which the user has put a link stops the merge of its files by name', async () => {
+  const project = taskProject({ 'lib/a.ts': 'a\n', 'shared/a.ts': 'own\n' })
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  folderAt(workspace.worktree).commit({ 'lib/a.ts': 'work\n' })
+  const candidate = await prepareMergeCandidate(workspace)
+  rmSync(project.path('lib'), { recursive: true })
+  symlinkSync('shared', project.path('lib'))
+  await expect(acceptMergeCandidate(workspace, candidate)).rejects.toThrow(/незакоммиченные изменения.*: lib\/a\.ts\.$/)
+  expect(project.read('lib/a.ts')).toBe('own\n')
+})
+
 test.each(['changed', 'new'])('a %s file that a tool has written alike on both sides stops no merge', async (kind) => {
   const project = taskProject({ 'README.md': '', ...(kind === 'changed' && { 'AGENTS.md': 'Правила\n' }) })
   const workspace = await createTaskWorkspace(project.root, randomUUID())
