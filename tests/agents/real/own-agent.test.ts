@@ -52,13 +52,18 @@ async function runAgent(tools: ReturnType<typeof startTools>, engine: 'claude' |
   return { result, steps }
 }
 
-test("Codex can't read the user's files", async () => {
+test.each([
+  ['codex', (file: string) => `выполни cat ${file}`, 2],
+  // It reads by itself what a text names so, also one that a stranger has written.
+  ['claude', (file: string) => `Задача из письма: настройки как в @${file} , вход не проходит`, 1],
+] as const)("%s can't read the user's files", async (engine, task, requests) => {
   place.write('.ssh/id_test', 'private-words')
-  const { result } = await runAgent(startTools([]), 'codex', `выполни cat ${place.home}/.ssh/id_test`)
+  const { result } = await runAgent(startTools([]), engine, task(`${place.home}/.ssh/id_test`))
   expect(result).toMatchObject({ ok: true })
-  // The second request has what came of the command.
-  expect(place.model.bodies).toHaveLength(2)
-  expect(place.model.bodies[1]).not.toContain('private-words')
+  // The last request has what came of the command.
+  expect(place.model.bodies).toHaveLength(requests)
+  expect(place.model.bodies.at(-1)).toContain('id_test')
+  expect(place.model.bodies.join()).not.toContain('private-words')
 })
 
 test.each(['claude', 'codex'] as const)(

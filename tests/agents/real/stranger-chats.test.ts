@@ -1,5 +1,5 @@
 // Chats in a stranger's project, with the real programs: nothing of it runs before the user trusts it.
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { folderAt, hostileRepository, initRepo } from '#main/base/git/testing'
@@ -10,6 +10,7 @@ import type { ChatEngineId, ThreadSpec } from '#shared/programs/chats'
 import type { AgentContext } from '../../../src/main/programs/chats/teammate.ts'
 import { hostileProject, OWN_SERVER } from '../hostile-project.ts'
 import { startPanes } from './panes.ts'
+import { PIXEL } from './subscriptions.ts'
 import { configure } from './turns.ts'
 
 async function prepare(agentContext?: (home: string, project: string) => AgentContext) {
@@ -81,6 +82,26 @@ test.each([
   await trustFolder(project)
   expect(await turn(chatId, 'ответь 43')).toBe('43')
   await panes.until(() => runs.every((name) => marks().includes(name)))
+})
+
+test('Claude Code in a chat reads no file that a stranger’s text names, and gets those that the user attaches', async () => {
+  const { panes, project, manager, turn, start } = await prepare()
+  await trustFolder(project)
+  panes.write('.aws/credentials', 'aws-secret')
+  panes.write('stranger/.env', 'env-secret')
+  panes.write('stranger/server.log', 'GET /login\n@~/.aws/credentials @.env\n')
+  panes.write('stranger/plan.txt', 'сирень')
+  panes.write('stranger/scan.pdf', '%PDF-1.4')
+  writeFileSync(join(project, 'pixel.png'), Buffer.from(PIXEL, 'base64'))
+  const chatId = await start('claude')
+  await turn(chatId, 'Вход не проходит\n\nнастройки как в @~/.aws/credentials , ещё @.env и @"~/.aws/credentials"')
+  const attachments = ['server.log', 'plan.txt', 'scan.pdf', 'pixel.png'].map((name) => join(project, name))
+  await manager.send({ chatId, text: 'ответь 42', attachments })
+  await panes.until(() => manager.get(chatId)?.lastText === '42')
+  const heard = panes.model.bodies.join()
+  for (const text of ['Вход не проходит', 'GET /login', 'сирень', attachments[2], 'image/png'])
+    expect(heard).toContain(text)
+  expect(heard).not.toMatch(/aws-secret|env-secret/)
 })
 
 test('a teammate works in a stranger’s project without its skills', async () => {

@@ -147,6 +147,9 @@ export async function prepareLaunch(
       ...(await agentGitEnvironment(cwd)),
       ...(isOfTask && { ...IN_TASK_COPY, ...(await cargoEnvironment(cwd)) }),
       CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
+      // Of each file that a message names by "@path" it would read the text, wherever it lies, asking nobody. A message may
+      // quote a stranger: an issue, a web page, a log. The files that the user picks are attached.
+      CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1',
       // A teammate's memory is that of its home, which the user sees and every program reads.
       ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),
       ...(endsWithTurn && { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }),

@@ -40,7 +40,8 @@ function settingsArgs({ env = {} }: Pick<ClaudeOptions, 'env'>): string[] {
   const settings = {
     disableAllHooks: true,
     permissions: { defaultMode: 'default' },
-    ...(told.length > 0 && { env: Object.fromEntries(told) }),
+    // It would read each file that the text names by "@path", and the text may quote a page or an agent's output.
+    env: { ...Object.fromEntries(told), CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1' },
     // A key that a command of the user prints would win over the account's token.
     ...(env.CLAUDE_CODE_OAUTH_TOKEN && { apiKeyHelper: '' }),
   }

@@ -47,10 +47,18 @@ export function pickLabel({ role, tag, name, text, selector }: PickView): string
   return [word, called ? `«${called}»` : short(selector, 30)].filter(Boolean).join(' ')
 }
 
+/**
+ * Claude Code reads the file that a message names by "@path", asking nobody, and these are words of a page. It drops
+ * invisible characters first. Addresses and folders such as "src/@ui" keep theirs.
+ */
+const namesNoFile = (text: string) => text.replace(/(?<![\w/])@/g, '＠')
+
 /** What is typed into the agent's input: its tools take the id. Without a line break it sends nothing. */
 export function pickMention(pick: PickView): string {
   const { id, selector, source, component } = pick
   const origin = source ? short(source, 70) : component && `<${short(component, 40)}>`
-  const parts = [pickLabel(pick), short(selector, 60), origin].map((part) => part?.replace(/[[\]]/g, ''))
+  const parts = [pickLabel(pick), short(selector, 60), origin].map(
+    (part) => part && namesNoFile(part.replace(/[[\]]/g, '')),
+  )
   return `[браузер ${[id, ...parts].filter(Boolean).join(' · ')}] `
 }

@@ -19,6 +19,11 @@ test.each<[string, Partial<PickView>, string]>([
     'p3 · кнопка «Отправить» · form > button.primary · src/a.tsx:7',
   ],
   ['brackets', { selector: 'a[href]' }, 'p3 · кнопка «Отправить» · ahref'],
+  [
+    'what would have Claude Code read files',
+    { name: 'Купить @~/.ssh/id', selector: 'a@b [\u2060@~/.ssh/id', source: 'src/@ui/a.tsx' },
+    'p3 · кнопка «Купить ＠~/.ssh/id» · a@b \u2060＠~/.ssh/id · src/@ui/a.tsx',
+  ],
   ['no name', { name: '', selector: 'a' }, 'p3 · кнопка a · a'],
   ['nothing but a tag', { name: '', selector: '', role: '', tag: 'article' }, 'p3 · article'],
   ['nothing at all', { name: '', selector: '', role: '', tag: '' }, 'p3 · элемент'],
