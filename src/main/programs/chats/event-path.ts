@@ -36,6 +36,8 @@ export class EventPath {
   private readonly failures = new Map<string, string>()
   /** By chat: the open requests, the newest last. With the words of that one the user is called. */
   private readonly requests = new Map<string, ChatEvent<'permission.request'>[]>()
+  /** Chats whose agents have not said a word since the last message to them. Their last answer is none to that one. */
+  private readonly silent = new Set<string>()
   private readonly unattended = new UnattendedRequests((chatId, requestId, decision) =>
     this.live.engineOf(chatId)?.respond(requestId, decision),
   )
@@ -102,6 +104,7 @@ export class EventPath {
     this.failures.delete(chatId)
     this.pendingExtra.delete(chatId)
     this.requests.delete(chatId)
+    this.silent.delete(chatId)
     this.unattended.forget(chatId)
   }
 
@@ -135,8 +138,11 @@ export class EventPath {
     }
   }
 
-  private applyToMeta(before: ChatMeta, event: ChatEvent) {
+  private applyToMeta(known: ChatMeta, event: ChatEvent) {
     const { type, chatId } = event
+    if (type === 'turn.start' && event.source !== 'self') this.silent.add(chatId)
+    if ((type === 'text.final' || type === 'turn.end') && event.text?.trim()) this.silent.delete(chatId)
+    const before = type === 'turn.end' && this.silent.has(chatId) ? metaWith(known, { lastText: undefined }) : known
     const engine = this.live.engineOf(chatId)
     const isAsking = Boolean(engine?.pendingRequests.length)
     const change = changeBy(before, event, engine)

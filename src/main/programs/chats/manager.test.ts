@@ -152,6 +152,26 @@ test('the record and the queue of attention follow the turns', async () => {
   expect(stored(id)).toMatchObject({ title: 'Привет', status: 'error', unread: true, lastUsage: { outputTokens: 5 } })
 })
 
+test('an answer is never told as that to the next message, to which the agent has said nothing', async () => {
+  const { manager, deps, thread, say } = createTestManager()
+  const chatId = await thread()
+  const engine = await say(chatId)
+  const told = () => [deps.attention.mock.lastCall?.[0].text, manager.get(chatId)?.lastText]
+  engine.end({ text: 'Тесты прошли' })
+  // What it does by itself belongs to the same message.
+  engine.emit({ type: 'turn.start', turnId: engine.turnId, text: '', source: 'self' })
+  engine.end()
+  expect(told()).toEqual(['Тесты прошли', 'Тесты прошли'])
+  await say(chatId, 'Выпускай')
+  expect(manager.get(chatId)?.lastText).toBe('Тесты прошли')
+  engine.end({ text: '' })
+  expect(told()).toEqual(['', undefined])
+  await say(chatId, 'И что?')
+  engine.emit({ type: 'text.final', turnId: engine.turnId, msgId: 'm', text: 'Смотрю' })
+  engine.end({ text: '' })
+  expect(told()).toEqual(['Смотрю', 'Смотрю'])
+})
+
 test('a timer that fails again and again calls the user once, until something else comes of it', async () => {
   const { deps, thread, say } = createTestManager()
   const engine = await say(await thread())
