@@ -306,7 +306,7 @@ test("the application's own agent gives tasks to teammates and threads, and runs
   expect(await call('agent_chat_list', { agentId: 'ann' })).toMatchObject([{ id: chatId, status: 'idle' }])
   await call('agent_chat_send', { agentId: 'ann', chatId, text: 'Выпусти' })
   await engines[0]?.stop()
-  const stopped = { status: 'stopped', note: expect.stringContaining('не закончена') }
+  const stopped = { status: 'stopped', note: expect.stringContaining('не закончена'), lastText: '' }
   expect(await call('agent_chat_wait', { chatId })).toMatchObject(stopped)
 
   const thread = await call('thread_send', { workspaceId: 'w1', text: 'Посмотри' })

@@ -36,7 +36,7 @@ export class EventPath {
   private readonly failures = new Map<string, string>()
   /** By chat: the open requests, the newest last. With the words of that one the user is called. */
   private readonly requests = new Map<string, ChatEvent<'permission.request'>[]>()
-  /** Chats whose agents have not said a word since the last message to them. Their last answer is none to that one. */
+  /** Chats whose agents have not said a word since the last message to them. */
   private readonly silent = new Set<string>()
   private readonly unattended = new UnattendedRequests((chatId, requestId, decision) =>
     this.live.engineOf(chatId)?.respond(requestId, decision),
@@ -56,6 +56,11 @@ export class EventPath {
   /** The user knows of this failure. He is called when the chat's turn ends in another way. */
   noteFailure(chatId: string, failure: string): void {
     this.failures.set(chatId, failure)
+  }
+
+  /** What the agent has said last on the last message to it. The record keeps an older answer too, which the lists show. */
+  answerOf(chatId: string): string | undefined {
+    return this.silent.has(chatId) ? undefined : this.records.get(chatId)?.lastText
   }
 
   emitLocal(chatId: string, body: ChatEventBody): ChatEvent {
@@ -138,11 +143,10 @@ export class EventPath {
     }
   }
 
-  private applyToMeta(known: ChatMeta, event: ChatEvent) {
+  private applyToMeta(before: ChatMeta, event: ChatEvent) {
     const { type, chatId } = event
     if (type === 'turn.start' && event.source !== 'self') this.silent.add(chatId)
     if ((type === 'text.final' || type === 'turn.end') && event.text?.trim()) this.silent.delete(chatId)
-    const before = type === 'turn.end' && this.silent.has(chatId) ? metaWith(known, { lastText: undefined }) : known
     const engine = this.live.engineOf(chatId)
     const isAsking = Boolean(engine?.pendingRequests.length)
     const change = changeBy(before, event, engine)
@@ -188,7 +192,8 @@ export class EventPath {
     if (failure === undefined) this.failures.delete(chatId)
     else this.failures.set(chatId, failure)
     if (known !== undefined || event.status === 'stopped') this.deps.attentionDrop(chatId)
-    if (event.status !== 'stopped') this.deps.attention(attentionFor(meta, event), meta)
+    if (event.status === 'stopped') return
+    this.deps.attention(attentionFor(metaWith(meta, { lastText: this.answerOf(chatId) }), event), meta)
   }
 
   private tellTurnEnd(meta: ChatMeta, event: ChatEvent<'turn.end'>) {

@@ -156,16 +156,17 @@ test('an answer is never told as that to the next message, to which the agent ha
   const { manager, deps, thread, say } = createTestManager()
   const chatId = await thread()
   const engine = await say(chatId)
-  const told = () => [deps.attention.mock.lastCall?.[0].text, manager.get(chatId)?.lastText]
+  const told = () => [deps.attention.mock.lastCall?.[0].text, manager.answerOf(chatId)]
   engine.end({ text: 'Тесты прошли' })
   // What it does by itself belongs to the same message.
   engine.emit({ type: 'turn.start', turnId: engine.turnId, text: '', source: 'self' })
   engine.end()
   expect(told()).toEqual(['Тесты прошли', 'Тесты прошли'])
   await say(chatId, 'Выпускай')
-  expect(manager.get(chatId)?.lastText).toBe('Тесты прошли')
   engine.end({ text: '' })
   expect(told()).toEqual(['', undefined])
+  // In the lists the chat is known by it all the same, also after a stop or "/clear".
+  expect(manager.get(chatId)?.lastText).toBe('Тесты прошли')
   await say(chatId, 'И что?')
   engine.emit({ type: 'text.final', turnId: engine.turnId, msgId: 'm', text: 'Смотрю' })
   engine.end({ text: '' })

@@ -120,6 +120,11 @@ export class ChatManager {
     return Boolean(this.live.engineOf(chatId)?.awaitsHelpers) || this.isOnItsOwn(chatId)
   }
 
+  /** What the chat's agent has said last on the last message to it, if anything. */
+  answerOf(chatId: string): string | undefined {
+    return this.events.answerOf(chatId)
+  }
+
   /** The chat's agent works on or will do so by itself, also when no turn is under way: for its helpers, or by a timer. */
   goesOn(chatId: string): boolean {
     return this.isUnfinished(chatId) || Boolean(this.live.engineOf(chatId)?.goesOnLater)

@@ -61,7 +61,8 @@ async function waitForChat(chats: ChatManager, chatId: string, seconds: number, 
     if (Date.now() >= end) return { status: 'working', note: 'время вышло, агент ещё работает' }
     await pause(POLL_MS, undefined, { signal })
   }
-  const { status, lastText = '' } = existing(chats, chatId)
+  const { status } = existing(chats, chatId)
+  const lastText = chats.answerOf(chatId) ?? ''
   const note = NOTES[status] ?? ((await chats.leavesWork(chatId)) ? LEAVES_WORK : 'ход закончен')
   return { status, note, lastText }
 }
