@@ -5,6 +5,7 @@ import { isRule, type Rows } from './rows.ts'
 const STATUS_ROWS = 10
 /** In a narrow pane a question takes this many. */
 const QUESTION_ROWS = 20
+const KEY_ROWS = 5
 const FAILURE_ROWS = 12
 const ABOVE_PROMPT = 3
 
@@ -14,7 +15,7 @@ const APPROVAL_TAIL =
   /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
 /** Below a question for which Codex waits; in a narrow pane they take a row each. */
-const ANSWER_KEYS = /\benter to submit\b.* esc to interrupt$/
+const ANSWER_KEYS = /\benter to submit\b.* esc to (?:interrupt|cancel)$|\bmove · enter select · esc close$/
 /** The same while Codex starts: it asks whether to update itself, whether to take a newer model, or who the user is. */
 const START_KEYS =
   /\benter continue · esc skip$|\benter\/esc confirm · \^c quit$|\banother provider Press enter to continue$/
@@ -115,7 +116,7 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const question = tailOf(rows, QUESTION_ROWS)
   const shows = (mark: RegExp) => question.some((row) => mark.test(row))
   if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
-  const keys = question.slice(-3).join(' ')
+  const keys = question.slice(-KEY_ROWS).join(' ')
   if (
     codexAsksAboutPlan(rows) ||
     codexAsksAboutGoal(rows) ||

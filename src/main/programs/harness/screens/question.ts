@@ -3,11 +3,11 @@ import { codexAsksAboutGoal, codexScreenStatus } from './codex.ts'
 import { isRule, type Rows } from './rows.ts'
 
 const ASKS =
-  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Make auto mode your default|△ Permission|^Question \d+\/\d+|^Allow the .+ to run tool|^Update available ·|^Implement this plan\?/
+  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Make auto mode your default|△ Permission|^(?:Question|Field) \d+\/\d+|^Allow the .+ to run tool|^Update available ·|^Implement this plan\?/
 const TRUST_CHOICE =
   /^[\s│┃]*(?:[›❯>●]\s*)?(?:\d+\.\s*)?(?:Yes, I trust\b|Trust (?:all )?and continue|Trust (?:parent )?folder|t trust ·)/i
 /** Says no more than that a question follows. */
-const HEADING = /^Question \d+\/\d+/
+const HEADING = /^(?:Question|Field) \d+\/\d+/
 const CHOICE = /^(?:[›❯>]\s|\d+\.\s|Allow once|Yes$)/
 
 /** Between such rules Claude Code shows what it wants to run or to change. */

@@ -260,6 +260,37 @@ export const CODEX = {
     4. Cancel                  Cancel this tool call
   enter to submit | esc to cancel
 `),
+  serverAsks: rows(`
+    ▸ Calling notes.add
+  Field 1/2 (1 require
+  Server: notes
+
+  В какой календарь
+  записать?
+
+  Календарь
+  ────────────────────
+  › Type your answer
+  ────────────────────
+  enter to submit answ
+  ^p / ^n change field
+  f6 to decline
+  esc to cancel
+`),
+  serverSendsToPage: rows(`
+  Action required
+  Server: notes
+
+  Войдите в сервис
+
+  URL
+  https://example.org/login
+
+› 1. Open link
+  2. Back
+  tab / ↑ ↓ move · enter select · esc
+  close
+`),
   trust: rows(`
   Trust this folder? Codex can read, edit, and run files here, subject to your
   permission settings.
