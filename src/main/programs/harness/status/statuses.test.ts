@@ -78,6 +78,15 @@ it('keeps the order in which hooks were fired', () => {
   expect(statuses.getTranscriptPath('p')).toBe('/t.jsonl')
 })
 
+it('tells of a failed turn also when the failure of a sub-agent is reported before it', () => {
+  hook('UserPromptSubmit', 1000)
+  hook('StopFailure', 3003, { subagent: true, error: 'unknown' })
+  expect(hook('StopFailure', 3000, { error: 'unknown' })).toMatchObject({
+    status: 'waiting',
+    error: expect.any(String),
+  })
+})
+
 it('believes its hooks also after the clock was set back', () => {
   hook('PermissionRequest', 99_000)
   now = 50_000

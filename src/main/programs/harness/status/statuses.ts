@@ -120,12 +120,13 @@ export class AgentStatuses {
     // A hook that was fired before the clock was set back names a time that is still to come.
     const firedAt = Math.min(post.firedAt, this.clockAt)
     if (firedAt > (this.hookAt.get(paneId) ?? 0)) this.hookAt.set(paneId, firedAt)
+    // It says nothing of the pane's own agent, whose turn may have failed just before, and be reported just after.
+    if (subagent && !isToolEvent(event) && event !== 'PermissionRequest') return undefined
     if (firedAt > 0 && !runsInBackground(event)) {
       this.awaitedAt.set(paneId, firedAt)
-      if (event === 'Stop' && !subagent) this.endedAt.set(paneId, firedAt)
+      if (event === 'Stop') this.endedAt.set(paneId, firedAt)
       else this.endedAt.delete(paneId)
     }
-    if (subagent && !isToolEvent(event) && event !== 'PermissionRequest') return undefined
     if (transcriptPath && !subagent) this.transcripts.set(paneId, transcriptPath)
     // A sub-agent that reports from a pane at rest works in the background, too.
     const isAtRest = (this.agentStatusOf(paneId) ?? 'idle') === 'idle'
