@@ -47,8 +47,8 @@ const GOAL_CHOICE = /› (?:1\. Resume goal|2\. Leave paused)(?:\s|$)/
 const GOAL_STOPPED = /\bGoal (hit usage limits|stalled)\b/
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
-/** Below the input line, which stays in view, the user looks for words of the conversation: the keys go there. */
-const SEARCH = /^Find: /
+/** Below the input line, which stays in view, the user looks for words of the conversation, or for an older prompt. */
+const SEARCH = /^(?:Find|reverse-i-search):/
 /** Below it while the user has text of the conversation selected: what stands in the line is dim then as its hint is. */
 const SELECTION = /^\^c copy\b/
 /** Above the input line of a wide pane in which a side chat stands beside the conversation, with a line of its own. */

@@ -12,7 +12,7 @@ const BOX_BOTTOM = /╹▀+/
 const COVERED_BOTTOM = /▀{3}/
 const BOX_ROW = /^\s*┃/
 const PROGRESS = /^\s*[⬝■]/
-const LIST_TITLE = /(?<= {4})\S(?:\S| (?! ))* {4,}esc(?: {2}|$)/
+const LIST_TITLE = /(?<= {4})\S(?:\S| (?! ))* {4,}esc(?:\/enter)?(?: {2}|$)/
 /** The last choice of a question. */
 const OWN_ANSWER = /^\s*┃\s+\d+\.\s*Type your\b/
 /** The placeholder is grey, not dim: only its words tell it from a draft. */

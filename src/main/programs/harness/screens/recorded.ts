@@ -463,6 +463,13 @@ export const OPENCODE = {
   secondLine: opencodeHolding('раз\n  ┃'),
   shellMode: opencodeHolding('', 'Shell'),
   list: opencode('ctrl+p commands', '  ┃     Select model          esc', '', '  ┃     Search', '        first'),
+  help: opencode(
+    'ctrl+p commands',
+    '  ┃     Help              esc/enter',
+    '',
+    '  ┃     Press ctrl+p to see all',
+    '           ok',
+  ),
   searchedList: opencode(
     'ctrl+p commands',
     '  ┃     Select model          esc',

@@ -188,6 +188,7 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.ready, CODEX.ready)).toBe(true)
   expect(codexInputEmpty(['›', '  вторая строка'], ['›', '  вторая строка'])).toBe(false)
   expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
+  expect(codexInputEmpty([...CODEX.framed, '  reverse-i-search:'], undimmed)).toBeNull()
   expect(codexInputEmpty(CODEX.choosing, CODEX.choosing)).toBeNull()
   expect(codexInputEmpty(CODEX.goalRests, CODEX.goalRests)).toBeNull()
   expect(codexInputEmpty(CODEX.plannedNarrow, CODEX.plannedNarrow)).toBeNull()
@@ -267,6 +268,7 @@ it.each([
   ['shellMode', false],
   ['list', null],
   ['searchedList', null],
+  ['help', null],
   ['asking', null],
 ] as const)('OpenCode: the box of %s is empty: %s', (screen, empty) => {
   expect(opencodeInputEmpty(OPENCODE[screen])).toBe(empty)
