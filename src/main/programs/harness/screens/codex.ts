@@ -36,6 +36,8 @@ const QUEUED_PROMPT = /^ {2}↳ (.*)/
 const QUEUED_KEYS = /^\s+\S+ ?\+ ?\S+ edit\b/
 /** A list covers the input line, and marks its choice in the same way. */
 const LIST_KEYS = /^\s*enter select · esc back$/
+/** The same of a list in which the user marks several, as that of the status line. */
+const MARKING_KEYS = /^\s*space toggle ·/
 /** Asked when a turn has made a plan. */
 const PLAN_QUESTION = /^Implement this plan\?/
 /**
@@ -75,6 +77,8 @@ const tailOf = (rows: Rows, length: number): string[] =>
 const isStarting = (rows: Rows, below: readonly string[]): boolean =>
   below.some((row) => WAITS_FOR_START.test(row)) ||
   (below.length === 1 && below[0] === '? for shortcuts' && rows.some((row) => HEADER.test(row)))
+
+const isBelowList = (row: string): boolean => LIST_KEYS.test(row) || MARKING_KEYS.test(row)
 
 const isLineAbove = (row: string): boolean => /^\S/.test(row) && !isRule(row) && !QUEUED.test(row)
 
@@ -155,7 +159,7 @@ export function codexQueued(rows: Rows): string[] | undefined {
     else if (goesOn && row.trim()) prompts.push(`${prompts.pop()} ${row.trim()}`)
     isInside = begun !== undefined || goesOn
   }
-  const isDrawn = !rows.slice(input + 1).some((row) => isLineAbove(row) || LIST_KEYS.test(row))
+  const isDrawn = !rows.slice(input + 1).some((row) => isLineAbove(row) || isBelowList(row))
   const status = codexScreenStatus(rows)
   return prompts.length > 0 || (isDrawn && (status === 'working' || status === 'idle')) ? prompts : undefined
 }
@@ -168,7 +172,7 @@ export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const input = rows.findLastIndex((row) => isPrompt(row.trim()))
   const end = rows.findIndex((row, at) => at > input && isRule(row))
   const isSearching = end >= 0 && rows.slice(end + 1).some((row) => SEARCH.test(row.trim()))
-  const isChoosing = rows.slice(input + 1).some((row) => LIST_KEYS.test(row))
+  const isChoosing = rows.slice(input + 1).some(isBelowList)
   const areTwo = SIDE_BY_SIDE.test(rows[input - 1] ?? '')
   const isAsked = codexAsksAboutPlan(rows) || codexAsksAboutGoal(rows)
   if (input < 0 || areTwo || isSearching || isChoosing || isAsked) return null

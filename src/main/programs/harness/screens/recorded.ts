@@ -354,6 +354,20 @@ export const CODEX = {
 
   enter select · esc back
 `),
+  marking: rows(`
+  Configure Status Line
+  Select which items to display in the status line.
+
+  Type to search
+
+› [x] Use theme colors      Apply colors from the active /theme
+  ───────────────────────
+  [x] model-with-reasoning  Current model name with reasoning level
+  [ ] model                 Current model name
+
+  GPT-6-Sol default fast · ~/project · Починить вход
+  space toggle · ←/→ reorder · enter save · esc cancel
+`),
   planned: rows(`
 • Proposed Plan
 

@@ -101,6 +101,7 @@ it.each([
   ['none after the turn', CODEX.ready, []],
   ['nobody knows what behind a question', CODEX.asking, undefined],
   ['nobody knows what behind a list', CODEX.choosing, undefined],
+  ['nobody knows what behind marks', CODEX.marking, undefined],
   ['nobody knows what before its input line is drawn', ['› думай 2', '', ...QUEUE.slice(0, 6)], undefined],
 ])('Codex shows what waits for the end of its turn: %s', (_, screen, queued) => {
   expect(codexQueued(screen)).toEqual(queued)
@@ -190,6 +191,7 @@ it('tells the dim hint of Codex from a draft', () => {
   expect(codexInputEmpty(CODEX.searching, undimmed)).toBeNull()
   expect(codexInputEmpty([...CODEX.framed, '  reverse-i-search:'], undimmed)).toBeNull()
   expect(codexInputEmpty(CODEX.choosing, CODEX.choosing)).toBeNull()
+  expect(codexInputEmpty(CODEX.marking, CODEX.marking)).toBeNull()
   expect(codexInputEmpty(CODEX.goalRests, CODEX.goalRests)).toBeNull()
   expect(codexInputEmpty(CODEX.plannedNarrow, CODEX.plannedNarrow)).toBeNull()
   const rule = '─'.repeat(30)
