@@ -20,7 +20,6 @@ const undisturbed = {
   offScreen: false,
   lacksInputLine: false,
   lastEnter: undefined as 'taken' | 'kept' | undefined,
-  status: undefined as AgentStatusEvent | undefined,
   atShell: false as boolean | undefined,
   isShellPane: false,
   takesPastes: true,
@@ -43,9 +42,7 @@ beforeEach(() => {
   typed = []
   held = undefined
   onEnter = () => {
-    if (!screen.input) return
-    screen.output += '.'
-    screen.status = { paneId: 'p', status: 'working', event: 'UserPromptSubmit', ts: Date.now() }
+    if (screen.input) screen.output += '.'
   }
   onParsed = () => {}
   prompts = new PromptDelivery(
@@ -68,7 +65,6 @@ beforeEach(() => {
       goalStopped: () => goalStopped(screen.harness, screen.rows),
       showsPart: () => showsPart(screen.rows),
       lastEnter: () => screen.lastEnter,
-      statusOf: () => screen.status,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
@@ -249,16 +245,6 @@ test.each([
   const typesFrom = held![1]
   expect(typesFrom - pressed[0]!).toBeLessThanOrEqual(2500)
   expect(typesFrom - pressed.findLast((at) => at < typesFrom)!).toBeGreaterThanOrEqual(450)
-})
-
-test.each([
-  ['задача', refused('не взяла')],
-  // It may change nothing but the screen.
-  ['/clear', OK],
-])('%s never stands in the box, and nothing but the screen changes with its Enter', async (text, answer) => {
-  screen.input = 'free'
-  onEnter = () => Object.assign(screen, { output: 'the help that lay over the conversation is closed' })
-  expect((await timed(prompts.submit('p', text, { skipWait: true })))[0]).toEqual(answer)
 })
 
 test('who stops a program that has not taken a prompt gets no further Enter', async () => {

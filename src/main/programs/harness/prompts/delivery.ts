@@ -1,7 +1,7 @@
 import type { Clock } from '#main/base/timing'
 import { pause } from '#main/base/timing'
 import { serialQueues } from '#shared/base'
-import { type AgentStatusEvent, isContinuation, RESUME_GOAL, RESUME_TEXT } from '#shared/programs/harness'
+import { isContinuation, RESUME_GOAL, RESUME_TEXT } from '#shared/programs/harness'
 import {
   asWritten,
   emptyTyped,
@@ -145,8 +145,6 @@ export interface ReadinessProbe {
   asksForTrust(paneId: string): Promise<boolean>
   /** What became of an Enter whose text still stands in the input box: the program has it, or made a line end of it. */
   lastEnter(paneId: string): 'taken' | 'kept' | undefined
-  /** Each change of the pane's status is a new record. */
-  statusOf(paneId: string): AgentStatusEvent | undefined
   /** The program is at rest, and its input box holds exactly this text. */
   restsWith(paneId: string, text: string): boolean
   /** the pane's latest raw output */
@@ -191,15 +189,6 @@ interface Typing {
   atShell: boolean
   signal?: AbortSignal
   letHumanType: LetHumanType
-}
-
-interface BeforeEnter {
-  /** the pane's output */
-  before: string
-  hadText: boolean
-  hadAside: boolean
-  /** The program goes to work. */
-  isTakenUp(): boolean
 }
 
 export interface SubmitOptions {
@@ -706,15 +695,11 @@ export class PromptDelivery {
       const before = this.probe.readBuffer(paneId)
       const hadText = this.inputState(paneId) === 'draft'
       const hadAside = this.promptAside(paneId) !== ''
-      const statusBefore = this.probe.statusOf(paneId)
       this.entering.set(paneId, text)
       const isPressed = this.keyboard.sendText(paneId, '', true)
       this.entering.delete(paneId)
       if (!isPressed) return NO_PROGRAM
-      // A command may begin no turn.
-      const isTakenUp = () =>
-        text.startsWith('/') || this.shownReady(paneId) === false || this.probe.statusOf(paneId) !== statusBefore
-      const fate = await this.textSent(paneId, { before, hadText, hadAside, isTakenUp }, waits)
+      const fate = await this.textSent(paneId, { before, hadText, hadAside }, waits)
       if (fate !== 'kept') return fate === 'sent' ? undefined : NOT_SEEN_TAKEN
     }
     return NOT_SEEN_TAKEN
@@ -723,7 +708,7 @@ export class PromptDelivery {
   /** What the input box shows to have become of the text after an Enter; nothing when it still stands there unread. */
   private async textSent(
     paneId: string,
-    { before, hadText, hadAside, isTakenUp }: BeforeEnter,
+    { before, hadText, hadAside }: { before: string; hadText: boolean; hadAside: boolean },
     waits: (waited: number) => void,
   ): Promise<'sent' | 'kept' | undefined> {
     let drawnAt: number | undefined
@@ -736,8 +721,7 @@ export class PromptDelivery {
       hadText ||= state === 'draft'
       if (this.probe.readBuffer(paneId) !== before) drawnAt ??= waited
       const isDrawn = drawnAt !== undefined && waited - drawnAt >= DRAWN_MS
-      // A text that was never seen in the box may have gone to something that is open beside it.
-      if (state === 'free' && (hadText || (isDrawn && isTakenUp()))) return 'sent'
+      if (state === 'free' && (hadText || isDrawn)) return 'sent'
       const fate = this.probe.lastEnter(paneId)
       if (fate === 'taken') return 'sent'
       if (isDrawn && fate) return fate

@@ -82,7 +82,6 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
       return asksForTrust(rows(paneId) ?? []) && !(await shellTakesInput(paneId))
     },
     lastEnter: (paneId) => read(paneId, lastEnter) ?? undefined,
-    statusOf,
     // A program that has only started has no status yet.
     restsWith: (paneId, text) =>
       (statusOf(paneId)?.status ?? 'idle') === 'idle' &&
