@@ -124,6 +124,9 @@ const TOKEN_FORMS = [
   /(?=[a-f\d]{8}-)(?<=(?:[Cc]lient-I[Dd]\b[\s\S]{0,99}\b[Aa]pi-[Kk]ey|(?:OZON|[Oo]zon)\w{0,20}(?:KEY|[Kk]ey))["']?\s?(?:[:=,]|=>)\s?["']?)(?!0296d4f2|550e8400|[a-f\d-]{0,30}(?:12345|a1b2c3|abcdef))[a-f\d]{8}-[a-f\d]{4}-4[a-f\d]{3}-[89ab][a-f\d]{3}-[a-f\d]{12}/,
   // Bitrix24's, in the address of a webhook.
   /(?<=\/\/(?!your|xxx|example|(?:domain|portal|company|my)\.)[\w-]{1,63}\.bitrix24\.[a-z.]{2,6}\/rest\/\d{1,7}\/)(?=[a-z]{0,15}\d)(?![a-z\d]{0,12}(?:1234|abc|a1b2|xxx))[a-z\d]{16}(?![a-z\d])/,
+  // Discord's and Slack's, in the same place.
+  /(?<=discord(?:app)?\.com\/api\/(?:v\d{1,2}\/)?webhooks\/\d{17,20}\/)(?=[\w-]{0,67}\d)[\w-]{68}(?![\w-])/,
+  /(?<=hooks\.slack\.com\/services\/T[A-Z\d]{8,12}\/B[A-Z\d]{8,12}\/)(?!X{9})[A-Za-z\d]{24}(?!\w)/,
   // Telethon's: whoever has it is signed in to the Telegram account. It begins with the number and the address of a server.
   /1[AB][\w-]{350}=/,
   // Supabase's for servers, by what it says of itself: that of the pages is public, and that for trials the same everywhere.

@@ -231,6 +231,18 @@ test.each([
   expect(findKeys(before + madeUp + after)).toEqual([])
 })
 
+test.each([
+  [`https://discord.com/api/webhooks/${'1'.repeat(19)}/`, `7${x(67)}`],
+  [`https://hooks.slack.com/services/T${'0A'.repeat(5)}/B${'0B'.repeat(5)}/`, x(24)],
+])(
+  'whoever has the address may write into the chat, so its end is hidden and kept out of commits: %s',
+  (before, key) => {
+    expect(findKeys(`fetch("${before}${key}")`)).toEqual([key])
+    expect(maskSecrets(`fetch("${before}${key}")`)).not.toContain(key)
+    expect(findKeys(`${before}${'X'.repeat(24)}`)).toEqual([])
+  },
+)
+
 const HEX = randomBytes(32).toString('hex')
 const PHRASE = 'river candy orbit lunar wagon tenant maple skirt cousin barrel zebra flock'
 const NUMBERS = [...randomBytes(64)].join(', ')
