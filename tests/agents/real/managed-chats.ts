@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { noWorkspaces } from '#main/base/platform/testing'
-import { ChatManager, profileChatStorage } from '#main/programs/chats'
+import { ChatManager, type ChatManagerDeps, profileChatStorage } from '#main/programs/chats'
 import { createConversations } from '#main/programs/conversations'
 import { sessionRegistry } from '#main/programs/sessions'
 import type { ChatEvent } from '#shared/programs/chats'
@@ -10,10 +10,12 @@ interface ChatsPlace {
   home: string
   settings: AppSettings
   modelUrl: string
+  /** The way of the chats' programs, where it is another than straight to the model. */
+  netPlan?: ChatManagerDeps['netPlan']
 }
 
 /** The application's chats with the real programs, as they are after a start. They allow all that an agent asks for. */
-export function startChats({ home, settings, modelUrl }: ChatsPlace) {
+export function startChats({ home, settings, modelUrl, netPlan }: ChatsPlace) {
   const conversations = createConversations({
     sessionsDir: join(home, '.yeltocode', 'sessions'),
     settings: { current: () => settings },
@@ -35,7 +37,7 @@ export function startChats({ home, settings, modelUrl }: ChatsPlace) {
   const manager = new ChatManager({
     storage: profileChatStorage,
     settings: () => settings,
-    netPlan: async ({ engine }) => (engine === 'opencode' ? connection : { env: {} }),
+    netPlan: netPlan ?? (async ({ engine }) => (engine === 'opencode' ? connection : { env: {} })),
     handoff: conversations.handoff,
     broadcast(...[channel, event]) {
       if (channel !== 'chat:event') return

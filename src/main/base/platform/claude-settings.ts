@@ -116,3 +116,15 @@ export async function saveClaudeConfig(patch: ClaudeConfigPatch): Promise<Claude
   await patchSettings(patch)
   return loadClaudeConfig()
 }
+
+/** Of the model service that we have Claude Code use: it is the application's own, before models of any vendor. */
+export const isOwnService = (address = ''): boolean => address.startsWith('http://127.0.0.1:')
+
+/**
+ * For the settings of one launch, whose variables are given. In its auto mode Claude Code has its vendor's service check what
+ * the agent does. Ours can't: a pane would ask about each command with "No" marked, and a chat refuse it without a question.
+ */
+export const withoutUncheckedMode = ({
+  ANTHROPIC_BASE_URL,
+}: Record<string, string> = {}): { disableAutoMode?: string } =>
+  isOwnService(ANTHROPIC_BASE_URL) ? { disableAutoMode: 'disable' } : {}

@@ -1,4 +1,4 @@
-import type { KeyStore } from '#main/base/platform'
+import { isOwnService, type KeyStore } from '#main/base/platform'
 import type { NetPlan } from '#main/programs/chats'
 import type { Harness } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
@@ -33,8 +33,6 @@ export interface ProgramStart extends NetPlan {
 
 /** The guard plans for panes; a program without one passes as a pane of this size. */
 const PSEUDO_PANE = { cols: 120, rows: 30 }
-
-const isOwnService = (address = '') => address.startsWith('http://127.0.0.1:')
 
 /**
  * All that decides how the agent program of a chat or a task goes out, who pays for it and what it reaches, as the user has

@@ -8,6 +8,7 @@ import {
   hasOtherCodexLogin,
   pathInProject,
   pathOutsideProjects,
+  withoutUncheckedMode,
 } from '#main/base/platform'
 import { IN_TASK_COPY, ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
@@ -184,6 +185,7 @@ export async function prepareLaunch(
     const settings = {
       ...own.settings,
       ...signIn,
+      ...withoutUncheckedMode(plan.settingsEnv),
       ...(apiKeyHelper !== undefined && { apiKeyHelper }),
       ...Object.fromEntries(added),
     }

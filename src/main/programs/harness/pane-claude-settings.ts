@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { paneFile, yeltoPath } from '#main/base/platform'
+import { paneFile, withoutUncheckedMode, yeltoPath } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { PRIVATE_FILE, replaceTextSync, shellWord } from '#shared/platform'
 
@@ -45,6 +45,7 @@ export function writePaneClaudeSettings(
   const filled: [string, unknown][] = Object.entries({ skillOverrides, env, hooks, permissions }).filter(
     ([, part]) => Object.keys(part).length > 0,
   )
+  filled.push(...Object.entries(withoutUncheckedMode(env)))
   if (apiKeyHelper !== undefined) filled.push(['apiKeyHelper', apiKeyHelper])
   try {
     if (filled.length > 0) {
