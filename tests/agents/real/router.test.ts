@@ -54,6 +54,7 @@ test('Claude Code works through the bridge: text, two tools at once, a picture, 
   panes.write('.claude.json', JSON.stringify(state))
   panes.write('project/one.txt', 'сирень')
   panes.write('project/two.png', readFileSync('docs/window.png') as never)
+  panes.write('project/three.txt', 'клён')
   const turns: ChatRequest[] = []
   service.answer = (chat, response) => {
     response.writeHead(200)
@@ -62,10 +63,11 @@ test('Claude Code works through the bridge: text, two tools at once, a picture, 
     const asked = lastMessages(chat)
     if (asked.includes('не кончай')) return response.write(chunk({ content: 'Начало.\n\nДальше ' }))
     if (asked.includes('"tool"')) return response.end(chunk({ content: 'Прочитано' }, 'stop') + sse('[DONE]'))
+    const files = asked.includes('третий') ? ['three.txt'] : ['one.txt', 'two.png']
     response.end(
       chunk({ content: 'Сейчас ' }) +
         chunk({ content: 'прочту' }) +
-        calls(`${panes.project}/one.txt`, `${panes.project}/two.png`) +
+        calls(...files.map((file) => `${panes.project}/${file}`)) +
         chunk({}, 'tool_calls') +
         sse('[DONE]'),
     )
@@ -86,6 +88,12 @@ test('Claude Code works through the bridge: text, two tools at once, a picture, 
     'functions.Read:1': '[image]',
   })
   expect(JSON.stringify(messages)).toContain('data:image/png;base64,')
+
+  // In each answer this model counts its calls anew.
+  await panes.submit('прочитай третий')
+  await panes.until(() => lastMessages(turns.at(-1)!).includes('клён'))
+  const third = turns.at(-1)?.body.messages.findLast(({ role }) => role === 'tool')
+  expect(third).toMatchObject({ tool_call_id: 'functions.Read:0', content: '1\tклён' })
 
   await panes.submit('не кончай')
   await panes.until(() => shows('Начало'))

@@ -101,25 +101,23 @@ test('the official client reads a streamed answer with text and two tool calls',
   expect(service.chats[0]?.body).toMatchObject({ model: 'm', max_tokens: 500, stream_options: { include_usage: true } })
   expect(turns).toBe(1)
 
-  // The model sees its own ids again.
-  const results = message.content.flatMap((block) =>
-    block.type === 'tool_use' ? { type: 'tool_result' as const, tool_use_id: block.id, content: 'r' } : [],
-  )
-  const { role, content } = message
-  await client.messages
-    .stream({
-      ...ask,
-      messages: [
-        { role, content },
-        { role: 'user', content: results },
-      ],
-    })
-    .done()
+  // The model sees its own ids again, though it gives the same ones in each answer.
+  const given = new Set<string>()
+  const messages: Anthropic.MessageParam[] = []
+  for (let { role, content } = message; given.size < 4; ) {
+    const results = content.flatMap((block) =>
+      block.type === 'tool_use' ? { type: 'tool_result' as const, tool_use_id: block.id, content: 'r' } : [],
+    )
+    for (const { tool_use_id } of results) {
+      expect(given).not.toContain(tool_use_id)
+      given.add(tool_use_id)
+    }
+    messages.push({ role, content }, { role: 'user', content: results })
+    ;({ role, content } = await client.messages.stream({ ...ask, messages }).finalMessage())
+  }
   const ids = ['functions.Read:0', 'functions.List:1']
-  expect(service.chats[1]?.body.messages).toMatchObject([
-    { tool_calls: ids.map((id) => ({ id })) },
-    ...ids.map((tool_call_id) => ({ tool_call_id })),
-  ])
+  const turn = [{ tool_calls: ids.map((id) => ({ id })) }, ...ids.map((tool_call_id) => ({ tool_call_id }))]
+  expect(service.chats.at(-1)?.body.messages).toMatchObject([...turn, ...turn])
 })
 
 test('the official client reads a whole answer, and errors in the words of the service', async () => {

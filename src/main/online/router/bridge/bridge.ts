@@ -6,6 +6,7 @@ import { idOrNothing, messageOf, objectOrEmpty, onlyObjects, textOnly, timeLimit
 import { fromOpenAIResponse } from '../translation/answer.ts'
 import { anthropicError, finishError, mapStreamError, mapUpstreamError } from '../translation/errors.ts'
 import { estimateInputTokens } from '../translation/estimate.ts'
+import { type CallIds, idsForClient } from '../translation/ids.ts'
 import { pipeStream } from '../translation/pipe.ts'
 import { requiredServerSearch, toOpenAIRequest } from '../translation/request.ts'
 import { holdsToken, isClaudeCode, namesUs } from './callers.ts'
@@ -73,13 +74,14 @@ export function createRouterBridge(deps: BridgeDeps) {
     const asked = ask({ pass, path: '/chat/completions', body, stream, signal })
     // Counted while the service works: the first piece of its answer must not wait for it.
     const inputTokens = stream ? estimateInputTokens(turn) : 0
+    const callId = idsForClient(turn.messages)
     const answer = await asked
     if (!succeeded(answer)) {
       const text = await answer.body.text().catch(() => '')
       sendError(response, mapUpstreamError(answer.statusCode, text, headerOf(answer, 'retry-after')))
       return
     }
-    if (!stream) return answerWhole(response, answer, id)
+    if (!stream) return answerWhole(response, answer, id, callId)
     response.writeHead(200, {
       'content-type': 'text/event-stream; charset=utf-8',
       connection: 'keep-alive',
@@ -88,6 +90,7 @@ export function createRouterBridge(deps: BridgeDeps) {
     const streamed = {
       model: id,
       inputTokens,
+      callId,
       body: answer.body,
       write: (text: string) => write(response, text),
       signal,
@@ -96,7 +99,7 @@ export function createRouterBridge(deps: BridgeDeps) {
     response.end()
   }
 
-  async function answerWhole(response: ServerResponse, answer: PlainAnswer, modelId: string) {
+  async function answerWhole(response: ServerResponse, answer: PlainAnswer, modelId: string, callId: CallIds) {
     const whole = await answer.body.json().catch(() => {
       throw new BridgeFailure(502, 'api_error', 'Yelto Router вернул не JSON')
     })
@@ -105,7 +108,7 @@ export function createRouterBridge(deps: BridgeDeps) {
     // What fails after the service has begun to answer comes with the status of a success.
     const failure = error && !choice ? mapStreamError(error) : finishError(choice?.finish_reason)
     if (failure) return sendError(response, failure)
-    sendJson(response, 200, fromOpenAIResponse(objectOrEmpty(whole), modelId))
+    sendJson(response, 200, fromOpenAIResponse(objectOrEmpty(whole), modelId, callId))
     onTurn()
   }
 

@@ -1,7 +1,7 @@
 // A whole answer of the chat-completions API as a message of the Messages API.
 
 import { idOrNothing, isRecord, onlyObjects, parsedOrNothing, text } from '#shared/base'
-import { idForClient, newMessageId, newToolId } from './ids.ts'
+import { type CallIds, newMessageId } from './ids.ts'
 
 type Json = Record<string, unknown>
 
@@ -42,16 +42,16 @@ function parseArgs(args: unknown): unknown {
   return parsedOrNothing(args.trim()) ?? {}
 }
 
-function toolUse({ id, function: called }: Json) {
+function toolUse({ id, function: called }: Json, callId: CallIds) {
   const { name, arguments: args } = isRecord(called) ? called : {}
-  return { type: 'tool_use', id: idForClient(idOrNothing(id) ?? newToolId()), name: text(name), input: parseArgs(args) }
+  return { type: 'tool_use', id: callId(idOrNothing(id)), name: text(name), input: parseArgs(args) }
 }
 
-export function fromOpenAIResponse(answer: Json, model: string) {
+export function fromOpenAIResponse(answer: Json, model: string, callId: CallIds) {
   const choice = firstChoice(answer)
   const message = isRecord(choice?.message) ? choice.message : {}
   const said = textOf(message.content)
-  const calls = onlyObjects(message.tool_calls).map(toolUse)
+  const calls = onlyObjects(message.tool_calls).map((call) => toolUse(call, callId))
   return {
     id: newMessageId(),
     type: 'message',

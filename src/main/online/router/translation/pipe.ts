@@ -1,6 +1,7 @@
 import { networkReason } from '#main/base/http'
 import { isRecord, parsedOrNothing } from '#shared/base'
 import { anthropicError } from './errors.ts'
+import type { CallIds } from './ids.ts'
 import { SseParser } from './sse.ts'
 import { StreamTranslator } from './stream.ts'
 
@@ -10,6 +11,7 @@ const broken = (message: string) => anthropicError(502, 'api_error', message)
 interface StreamedTurn {
   model: string
   inputTokens: number
+  callId: CallIds
   /** The body of the service's answer. */
   body: AsyncIterable<Uint8Array>
   /** Passes events on as text; resolves when the client takes more. */
@@ -19,7 +21,7 @@ interface StreamedTurn {
 }
 
 /** Streams one answer to the client; true when the service brought it to an end. */
-export async function pipeStream({ model, inputTokens, body, write, signal }: StreamedTurn): Promise<boolean> {
+export async function pipeStream({ model, inputTokens, callId, body, write, signal }: StreamedTurn): Promise<boolean> {
   let events = ''
   const send = () => {
     const text = events
@@ -29,6 +31,7 @@ export async function pipeStream({ model, inputTokens, body, write, signal }: St
   const translator = new StreamTranslator({
     model,
     inputTokens,
+    callId,
     emit: (event) => {
       events += `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`
     },

@@ -1,6 +1,7 @@
 import { ReadableStream } from 'node:stream/web'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { chunk, sse } from '../test-service.ts'
+import { idsForClient } from './ids.ts'
 import { pipeStream } from './pipe.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: 10_000 }))
@@ -25,6 +26,7 @@ async function translate(body: ReadableStream<Uint8Array>) {
   const complete = await pipeStream({
     model: 'm',
     inputTokens: 5,
+    callId: idsForClient([]),
     body,
     async write(text) {
       written += text

@@ -3,7 +3,7 @@
 import { idOrNothing, isRecord, onlyObjects, textOrEmpty } from '#shared/base'
 import { firstChoice, NO_CACHE, stopReason, textOf, usageOf } from './answer.ts'
 import { type ErrorAnswer, finishError, mapStreamError } from './errors.ts'
-import { idForClient, newMessageId, newToolId } from './ids.ts'
+import { type CallIds, newMessageId } from './ids.ts'
 
 /** While the model thinks or writes a long call, the client hears this often that the answer goes on. */
 const PING_EVERY_MS = 5000
@@ -28,6 +28,7 @@ interface StreamStart {
   model: string
   /** The estimate that stands until the service tells the number. */
   inputTokens: number
+  callId: CallIds
   emit: Emit
 }
 
@@ -37,6 +38,7 @@ interface StreamStart {
  */
 export class StreamTranslator {
   readonly #inputTokens: number
+  readonly #callId: CallIds
   readonly #emit: Emit
   readonly #calls = new Map<number, ToolCall>()
   #ended = false
@@ -49,8 +51,9 @@ export class StreamTranslator {
   #lastPing = 0
 
   /** The client hears at once that its request is being answered. */
-  constructor({ model, inputTokens, emit }: StreamStart) {
+  constructor({ model, inputTokens, callId, emit }: StreamStart) {
     this.#inputTokens = inputTokens
+    this.#callId = callId
     this.#emit = emit
     const usage = { input_tokens: inputTokens, output_tokens: 0, ...NO_CACHE }
     const message = { id: newMessageId(), type: 'message', role: 'assistant', model, content: [] }
@@ -188,7 +191,7 @@ export class StreamTranslator {
     if (call.started) return
     call.started = true
     const { index = 0, id, name, held } = call
-    this.#openBlock(index, { type: 'tool_use', id: idForClient(id || newToolId()), name, input: {} })
+    this.#openBlock(index, { type: 'tool_use', id: this.#callId(id || undefined), name, input: {} })
     if (held) this.#arguments(call, held)
   }
 
