@@ -455,8 +455,9 @@ test('a click that closes its page is a good click', async () => {
   const login = joined!
   const inWindow = new CdpDriver({ paneId: 'pane', tabId: 'login', page: () => login })
   login.on('closed', () => inWindow.dispose())
-  await inWindow.navigate(pageOf('<button onclick="opener.document.title = 1; close()">Разрешить</button>'))
-  await expect(inWindow.click('Разрешить')).resolves.toMatchObject({ navigated: false })
+  await inWindow.navigate(pageOf('<button onclick="opener.document.title = 1; window.close()">Разрешить</button>'))
+  expect(await inWindow.click('Разрешить')).toEqual({ closed: true, navigated: false, url: '', title: '' })
+  expect(login.isClosed()).toBe(true)
   joined = undefined
   end()
 })
@@ -479,6 +480,7 @@ test.each([
     `<textarea aria-label="Задача" id=field oninput="copy.value = value"></textarea><textarea id=copy aria-hidden=true style="visibility:hidden"></textarea>`,
   ],
   ['an editor', '<div contenteditable role=textbox aria-label="Задача" id=field></div>'],
+  ['an editor of plain text', '<div contenteditable=plaintext-only aria-label="Задача" id=field></div>'],
   [
     'an editor that is hidden in the end',
     `<div contenteditable role=textbox aria-label="Задача" id=field></div><script>onclick = ({ target }) => { field.hidden = target !== field }</script>`,

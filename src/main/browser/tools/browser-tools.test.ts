@@ -171,6 +171,13 @@ test('an answer has the page and what else has happened; an error has its code',
   expect(await call('snapshot')).toMatch(/^Страница: .*\nТекста на странице нет/)
   driver.click.mockRejectedValueOnce(new BrowserCommandError('stale_ref', 'элемента e1 больше нет'))
   expect(await call('click', { ref: 'e1' })).toBe('Ошибка stale_ref: элемента e1 больше нет')
+  driver.click.mockImplementationOnce(async () => {
+    // Its tab is gone before the answer is written.
+    tabs.driverForTab.mockReturnValueOnce(undefined as never)
+    return { url: '', title: '', navigated: false, closed: true }
+  })
+  expect(await call('click', { ref: 'e1' })).toMatch(/^Готово\. Окно закрылось само/)
+  tabs.driverForTab.mockReset().mockReturnValue(driver)
   expect(await call('snapshot', { ref: 'e1' })).toContain('Дальше: browser_snapshot с ref=e1 и from=1')
   expect(await call('wait_for', { text: 'Готово' })).toMatch(/^Дождался/)
   expect(await call('wait_for', { textGone: 'Загрузка' })).toMatch(/^Условия не было/)

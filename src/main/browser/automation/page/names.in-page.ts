@@ -91,7 +91,7 @@ export function accessibleNames(tree: ComposedTree) {
     if (PARTS_OF_PAGE.test(localName) && element.parentElement?.closest('article,aside,main,nav,section')) return ''
     if (NAMED_PARTS.test(localName) && !element.getAttribute('aria-label') && !element.getAttribute('aria-labelledby'))
       return ''
-    if ((element as HTMLElement).contentEditable === 'true') return 'textbox'
+    if (/^(?:true|plaintext-only)$/.test((element as HTMLElement).contentEditable)) return 'textbox'
     return ROLE_OF_TAG.get(localName) ?? ''
   }
 

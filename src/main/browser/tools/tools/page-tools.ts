@@ -25,10 +25,10 @@ function snapshotText({ text: lines, omitted, ...page }: SnapshotResult, from = 
   return [pageLine(page), lines, ...(omitted > 0 ? [more] : [])].join('\n')
 }
 
-/** A new document makes the known refs useless, so its snapshot comes at once. */
-async function outcome({ driver }: BrowserCall, result: ActionResult): Promise<string> {
+/** A new document makes the known refs useless, so its snapshot comes at once. The page of a closed tab has no driver. */
+async function outcome(call: BrowserCall, result: ActionResult): Promise<string> {
   if (result.closed) return 'Готово. Окно закрылось само — продолжай в своей вкладке: browser_snapshot.'
-  const page = result.navigated ? snapshotText(await driver.snapshot()) : `Готово. ${pageLine(result)}`
+  const page = result.navigated ? snapshotText(await call.driver.snapshot()) : `Готово. ${pageLine(result)}`
   return [...(result.remarks ?? []), page].join('\n')
 }
 
