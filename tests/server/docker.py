@@ -213,6 +213,8 @@ def start(container):
                 raise ConnectionError
             if slow:
                 time.sleep(1)
+            if "fails" in words:
+                return 500, b""
             file = container["source"] + wanted
             if "shares" in words and os.path.isfile(file):
                 with open(file, "rb") as content:

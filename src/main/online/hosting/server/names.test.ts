@@ -129,7 +129,8 @@ it.skipIf(!hasPython)('a site that has answered once and then crashes is not sim
   const told = (Status: string, RestartCount: number, kind = 'web') => {
     const facts = JSON.stringify({ State: { Status }, RestartCount })
     const record = JSON.stringify({ name: 'a', release: 'r', kind })
-    return `(globals().update(inspect=lambda name: ${facts}), told_crash(${record}))[1]`
+    const stubs = `inspect=lambda name: ${facts}, front_page_error=lambda *args: None`
+    return `(globals().update(${stubs}), told_fault(${record}))[1]`
   }
   const crashed = expect.stringContaining('упало')
   const answers = callScript([
@@ -140,6 +141,26 @@ it.skipIf(!hasPython)('a site that has answered once and then crashes is not sim
     told('', 0, 'static'),
   ])
   expect(answers).toEqual([crashed, crashed, '', ''])
+})
+
+it.skipIf(!hasPython).each([
+  [{ 'a.example': 200 }, null],
+  [{ 'a.example': 500 }, 500],
+  // A development server that doesn't know its address.
+  [{ 'a.example': 403 }, 403],
+  // An API.
+  [{ 'a.example': 404 }, null],
+  [{ 'a.example': 401 }, null],
+  // Django that knows only the site's own domain, and one that knows none.
+  [{ 'a.example': 400, 'shop.example': 200 }, null],
+  [{ 'a.example': 400, 'shop.example': 400 }, 400],
+])('a front page that answers %j fails with %j', (statuses, error) => {
+  const domains = Object.keys(statuses).slice(1)
+  const answer = `type("", (), {"status": ${JSON.stringify(statuses)}[host]})`
+  const answers = `contextmanager(lambda address, port, host, path: iter([${answer}]))`
+  const stubs = `config=lambda: {"domain": "example"}, answer_to_visitor=${answers}`
+  const record = JSON.stringify({ name: 'a', port: 1, domains })
+  expect(callScript([`globals().update(${stubs})`, `front_page_error(${record}, "")`])[1]).toBe(error)
 })
 
 it.skipIf(!hasPython)('of what a program has written, all stays but what it makes anew', () => {

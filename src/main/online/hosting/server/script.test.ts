@@ -600,6 +600,13 @@ def receive_project(target):
     expect(await host('deploy strict', app('one', 'strict'))).toMatchObject({ data: { kind: 'web', port: 3000 } })
   })
 
+  it.concurrent('whoever publishes a version that turns every visitor away reads of it', async () => {
+    const told = async (start: string) => (await host('deploy fails', app('one', start))).data.notice
+    expect(await told('fails')).toMatch(/посетителям ошибкой 500\. Причину ищите в журнале приложения\.$/)
+    expect(await told('fails')).toMatch(/ Прежнюю версию вернёт откат\.$/)
+    expect(await told('serve')).toBe('')
+  })
+
   it.concurrent('an update takes no site for a background process', async () => {
     await host('deploy late', app('one', 'serve'))
     // It takes long to open its port.

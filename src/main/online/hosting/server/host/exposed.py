@@ -3,7 +3,7 @@
 
 import os
 import re
-from http.client import HTTPConnection, HTTPException
+from http.client import HTTPException
 
 from .apps import container_name
 from .backends import BACKEND_RE, backends_beside, lies_below
@@ -12,12 +12,11 @@ from .named import CODE_RE, named_by_pages
 from .projects import PYTHON_NEEDS, files_below, package_entry, read_package, read_text
 from .proxy import AGENT_FILES, default_host
 from .sites import PRIVATE, holds_keys, is_one_of
+from .starting import answer_to_visitor
 from .state import config
 
 # Every project with a program has one of them, and nobody shows it on purpose.
 SIGNS = ("package.json", *PYTHON_NEEDS, "Dockerfile", "main.py", "app.py", "server.py")
-# A file comes at once. Other programs may leave such a question without an answer, and the publication waits.
-ANSWERS = 5
 # Also the pages that a program makes of its own texts name their scripts.
 PAGES_RE = re.compile(r"(?i).+\.(?:x?html?|php|phtml|ejs|hbs|handlebars|mustache|pug|njk|twig|jinja2?|j2|tpl|erb)")
 # Many appear only once the program runs.
@@ -52,16 +51,9 @@ def beginning(path):
 
 
 def gives(address, record, path, text):
-    connection = HTTPConnection(address, record["port"], timeout=ANSWERS)
-    try:
-        # As from our proxy, or else the program might lead to HTTPS.
-        headers = {"Host": default_host(record, config()), "X-Forwarded-Proto": "https"}
-        connection.request("GET", "/" + path, headers=headers)
-        answer = connection.getresponse()
+    with answer_to_visitor(address, record["port"], default_host(record, config()), "/" + path) as answer:
         # Some answer with a stream that never ends: its first byte tells.
         return answer.status == 200 and all(answer.read(1) == bytes([byte]) for byte in text)
-    finally:
-        connection.close()
 
 
 def gives_own_folder(record, release, source):

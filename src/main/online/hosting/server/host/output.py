@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 44
+VERSION = 45
 
 writing = threading.Lock()
 

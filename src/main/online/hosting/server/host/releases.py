@@ -17,7 +17,7 @@ from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text, 
 from .proxy import apply_routes, await_certificate
 from .sites import built_server, copy_site, holds_keys, lost_parts, run_build, served_release, site_folder, site_path
 from .sites import switch_static, unsent_parts
-from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, told_crash, wake
+from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, told_fault, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
 from .variables import LINE_BREAK, from_environment, keep_variables, read_env, take_variables_back
@@ -422,7 +422,7 @@ def cmd_deploy(args):
             raise
         kept = prune_releases(record)
     late = await_certificate(record)
-    notice = " ".join(filter(None, [told_crash(record), notice, told_left(kept, OUT_OF_REACH), late]))
+    notice = " ".join(filter(None, [told_fault(record), notice, told_left(kept, OUT_OF_REACH), late]))
     result = dict(hosted_app(record), notice=notice)
     say("Готово: " + (result["url"] or "фоновый процесс запущен"))
     return result

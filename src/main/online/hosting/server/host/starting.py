@@ -4,6 +4,8 @@ import os
 import re
 import socket
 import time
+from contextlib import contextmanager
+from http.client import HTTPConnection, HTTPException
 
 from .apps import container_name
 from .commands import ok, run
@@ -30,6 +32,8 @@ OTHER_PORT_AFTER = 10
 AUTO_IS_WORKER_AFTER = 45
 # Some pages take long, and a server of web sockets alone answers none.
 SILENT = 20
+# A page or a file comes at once. Other programs may leave a question without an answer, and the publication waits.
+ANSWERS = 5
 # How long requests of the former release may take to end.
 DRAIN = 10
 
@@ -42,6 +46,8 @@ RIVAL_NOTICE = (
 NOT_UPDATED_NOTICE = (
     NOT_UPDATED + ": новая версия может не найти в базе своих таблиц и полей. Причина в журнале приложения."
 )
+
+FRONT_PAGE_FAILS = "Главная страница отвечает посетителям ошибкой {}. Причину ищите в журнале приложения."
 
 
 def data_folder(name):
@@ -140,6 +146,19 @@ def answers(address, port, host):
         return False
 
 
+@contextmanager
+def answer_to_visitor(address, port, host, path):
+    """What a program answers when our proxy hands it a visitor's request."""
+    connection = HTTPConnection(address, port, timeout=ANSWERS)
+    try:
+        # Without the second the program might lead to HTTPS. By the last, GraphQL servers know a browser.
+        headers = {"Host": host, "X-Forwarded-Proto": "https", "Accept": "text/html,*/*"}
+        connection.request("GET", path, headers=headers)
+        yield connection.getresponse()
+    finally:
+        connection.close()
+
+
 def runs(facts):
     return facts.get("State", {}).get("Status") == "running"
 
@@ -154,14 +173,33 @@ def keeps_running(facts):
     return facts.get("RestartCount", 0) <= 1
 
 
-def told_crash(record):
-    """A site may open its port first, and give up when it doesn't reach its database or its messenger."""
+def front_page_error(record, address):
+    """The status with which the front page turns visitors away, if it does. An API may have none, or ask for a login."""
+    status = None
+    # Programs may know only the domain of their own.
+    for host in [default_host(record, config()), *record["domains"]]:
+        try:
+            with answer_to_visitor(address, record["port"], host, "/") as answer:
+                status = answer.status
+        except (OSError, HTTPException):
+            return None
+        if status < 500 and status not in (400, 403):
+            return None
+    return status
+
+
+def told_fault(record):
+    """A site may open its port first, and give up when it doesn't reach its database or its messenger. Or it runs, and fails
+    at each page."""
     if record["kind"] != "web":
         return ""
     facts = inspect(container_name(record["name"], record["release"]))
-    if runs(facts) and keeps_running(facts):
+    if not (runs(facts) and keeps_running(facts)):
+        return "После запуска приложение упало и запускается снова: сайт может не открываться. Причина в журнале приложения."
+    status = front_page_error(record, inner_address(facts))
+    if not status:
         return ""
-    return "После запуска приложение упало и запускается снова: сайт может не открываться. Причина в журнале приложения."
+    return FRONT_PAGE_FAILS.format(status) + (" Прежнюю версию вернёт откат." if record["previous"] else "")
 
 
 def wait_ready(record, container, kind):
