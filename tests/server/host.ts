@@ -7,7 +7,7 @@ import type { startMachine } from './server.ts'
 export const SCRIPT = '/usr/local/lib/yelto-host/yelto-host.py'
 
 /** A project as it is uploaded. `secret`: files that hold keys. */
-export function pack(files: Record<string, string>, secret: readonly string[] = []) {
+export function pack(files: Record<string, string | Buffer>, secret: readonly string[] = []) {
   const pieces = Object.entries(files).flatMap(([path, content]) => {
     const body = Buffer.from(content)
     const header = new Header({ path, size: body.length, mode: secret.includes(path) ? 0o600 : 0o644, type: 'File' })

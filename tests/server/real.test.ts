@@ -70,6 +70,16 @@ it('publishes a site and an application, updates them and goes back', async () =
   expect(await version('app')).toBe('one')
 })
 
+it('an older Russian site is shown in the letters that it names itself', async () => {
+  const page = Buffer.from('<meta charset=windows-1251>\xcf\xf0\xe8\xe2\xe5\xf2', 'latin1')
+  const types = () => Promise.all(['/', '/a.js'].map(async (path) => (await server.get(`older.${DOMAIN}`, path)).type))
+  await host('deploy older', pack({ 'index.html': page, 'a.js': page }))
+  expect(await types()).toEqual(['text/html', 'text/javascript'])
+  // Such pages may not name theirs.
+  await host('deploy older', pack({ 'index.html': 'Привет', 'a.js': '' }))
+  expect(await types()).toEqual(['text/html; charset=utf-8', 'text/javascript; charset=utf-8'])
+})
+
 it('loses no request while an application is updated', async () => {
   await host('deploy busy', node('0'))
   let over = false

@@ -136,7 +136,7 @@ export async function startMachine({ programs = '', real = false } = {}) {
     mendDocker: () => run(['rm', '-f', FAULT]),
     /** What a web address of the server answers, however its name would resolve and whoever signed its certificate. */
     get: (name: string, path = '/', { https = false, agent = false as secure.Agent | false } = {}) =>
-      new Promise<{ status?: number; text: string; caching?: string }>((resolve, reject) => {
+      new Promise<{ status?: number; text: string; type?: string; caching?: string }>((resolve, reject) => {
         const ask = () => {
           const options = { host, path, headers: { host: name }, agent }
           const request = https
@@ -144,7 +144,8 @@ export async function startMachine({ programs = '', real = false } = {}) {
             : plain.request(options)
           request.on('response', (response) => {
             const { statusCode: status, headers } = response
-            text(response).then((text) => resolve({ status, text, caching: headers['cache-control'] }), reject)
+            const about = { status, type: headers['content-type'], caching: headers['cache-control'] }
+            text(response).then((text) => resolve({ ...about, text }), reject)
           })
           // As browsers do when the server ends a kept connection in the moment in which they use it again.
           const again = (error: NodeJS.ErrnoException) => request.reusedSocket && error.code === 'ECONNRESET'

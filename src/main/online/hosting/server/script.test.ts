@@ -256,6 +256,20 @@ def receive_project(target):
     expect(await shell('ls -A /srv/yelto/apps/site /srv/yelto/sites/site')).toBe('')
   })
 
+  it.concurrent('each version of a site is shown in the letters in which it is written', async () => {
+    const block = async () =>
+      /^http:\/\/letters\.[\s\S]*?^\}/m.exec(await shell('cat /srv/yelto/caddy/etc/Caddyfile'))?.[0] ?? ''
+    await host('deploy letters', site('Привет'))
+    expect(await block()).not.toContain('Content-Type')
+    // In windows-1251.
+    await host('deploy letters', pack({ 'index.html': Buffer.from('cff0e8e2e5f2', 'hex') }))
+    expect(await block()).toContain('Content-Type')
+    await host('rollback letters')
+    expect(await block()).not.toContain('Content-Type')
+    await host('rollback letters')
+    expect(await block()).toContain('Content-Type')
+  })
+
   it.concurrent('shows nobody the code of a site that needs PHP', async () => {
     const { data } = await host('deploy form', pack({ 'index.html': 'one', 'a/Mail.PHP': '<?php $token = "x"' }))
     expect(data.notice).toContain('не опубликованы: a/Mail.PHP.')

@@ -63,6 +63,9 @@ def site_block(record, addresses):
         lines += ["\troot * /srv/sites/{}/current".format(record["name"])]
         # Unasked, browsers keep a page for a tenth of its age: for days they would show the former site.
         lines += ["\theader Cache-Control no-cache"]
+        if record.get("ownCharset"):
+            # Caddy calls every text UTF-8, and browsers believe that more than what the page says.
+            lines += ["\theader {", '\t\tContent-Type "^(.*); charset=utf-8$" "$1"', "\t\tdefer", "\t}"]
         # By these files others test whose domain it is; a page in place of a missing one would be a wrong answer.
         lines += ["\thandle /.well-known/* {", "\t\tfile_server", "\t}", "\thandle {"]
         if record.get("spa", True):

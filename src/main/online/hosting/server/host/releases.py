@@ -15,8 +15,8 @@ from .exposed import closed_addresses, gives_own_folder, hidden_in, told_account
 from .output import Failure, say
 from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text, told_clock
 from .proxy import apply_routes, await_certificate
-from .sites import built_server, copy_site, holds_keys, lost_parts, run_build, served_release, site_folder, site_path
-from .sites import switch_static, unsent_parts
+from .sites import built_server, copy_site, has_own_charset, holds_keys, lost_parts, run_build, served_release
+from .sites import site_folder, site_path, switch_static, unsent_parts
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, told_fault, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
@@ -29,7 +29,7 @@ GIB = 1024**3
 RUNTIMES = {"static": "сайт без сервера", "node": "Node.js", "python": "Python", "docker": "Dockerfile"}
 
 # What differs between the releases of one application, so that a rollback finds the former as it was.
-SHAPE = ("kind", "runtime", "port", "spa", "source", "closed")
+SHAPE = ("kind", "runtime", "port", "spa", "ownCharset", "source", "closed")
 
 # Its own default value is for builds elsewhere.
 ARGUMENT_RE = re.compile(r"(?im)^[ \t]*ARG[ \t]+([a-z_][a-z0-9_]*)[ \t]*(?:=[^\n\\]*)?$")
@@ -48,8 +48,8 @@ TAKEN_RE = re.compile(r"(?i)(?<![\w.-])(?:lock(?:ed)?|conflict)(?![\w-])")
 
 
 def shape_of(record):
-    # Earlier scripts noted neither, and a rollback to their release must not keep those of the later one.
-    return {"source": None, "closed": [], **{key: record[key] for key in SHAPE if key in record}}
+    # Earlier scripts noted none of these, and a rollback to their release must not keep those of the later one.
+    return {"source": None, "closed": [], "ownCharset": False, **{key: record[key] for key in SHAPE if key in record}}
 
 
 def image_name(name, release):
@@ -372,7 +372,7 @@ def publish(record, release, folder):
             *((lost_parts(site), LOST_PARTS), (unsent, UNSENT_PARTS)),
         )
         notice = " ".join(filter(None, (told_left(paths, text) for paths, text in lacks)))
-        record.update(kind="static", spa=plan["spa"], port=None)
+        record.update(kind="static", spa=plan["spa"], ownCharset=has_own_charset(site), port=None)
     else:
         keys = hide_from_visitors(source, secret) if plan["runtime"] == "docker" else ""
         started = start_release(record, release, plan, wishes)

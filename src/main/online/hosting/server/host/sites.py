@@ -132,6 +132,16 @@ def read_index(site):
         return file.read()
 
 
+def has_own_charset(site):
+    """Older Russian pages are written in windows-1251, and say so themselves."""
+    with open(os.path.join(site, "index.html"), "rb") as file:
+        try:
+            file.read().decode("utf-8")
+            return False
+        except ValueError:
+            return True
+
+
 def missing_in(site, parts):
     return sorted(part for part in parts if not os.path.exists(os.path.join(site, part)))
 
