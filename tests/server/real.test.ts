@@ -54,7 +54,7 @@ it('publishes a site and an application, updates them and goes back', async () =
   await host('deploy site', pack({ 'index.html': 'two', 'about.html': 'about' }))
   expect([await get('site'), await get('site', '/about')]).toEqual(['two', 'about'])
   // Browsers would go on showing the former site.
-  expect(await server.get(`site.${DOMAIN}`)).toMatchObject({ caching: 'no-cache' })
+  expect(await server.get(`site.${DOMAIN}`)).toMatchObject({ headers: { 'cache-control': 'no-cache' } })
   await host('rollback site')
   expect(await get('site')).toBe('one')
 
@@ -72,12 +72,21 @@ it('publishes a site and an application, updates them and goes back', async () =
 
 it('an older Russian site is shown in the letters that it names itself', async () => {
   const page = Buffer.from('<meta charset=windows-1251>\xcf\xf0\xe8\xe2\xe5\xf2', 'latin1')
-  const types = () => Promise.all(['/', '/a.js'].map(async (path) => (await server.get(`older.${DOMAIN}`, path)).type))
+  const types = () =>
+    Promise.all(['/', '/a.js'].map(async (path) => (await server.get(`older.${DOMAIN}`, path)).headers['content-type']))
   await host('deploy older', pack({ 'index.html': page, 'a.js': page }))
   expect(await types()).toEqual(['text/html', 'text/javascript'])
   // Such pages may not name theirs.
   await host('deploy older', pack({ 'index.html': 'Привет', 'a.js': '' }))
   expect(await types()).toEqual(['text/html; charset=utf-8', 'text/javascript; charset=utf-8'])
+})
+
+it('a game made with Unity gets its packed files unpacked by the browser', async () => {
+  const files = ['Build/game.framework.js.gz', 'a/Build/game.data.br', 'Build/game.js', 'copies/game.js.gz']
+  await host('deploy game', pack({ 'index.html': '', ...Object.fromEntries(files.map((path) => [path, path])) }))
+  const answers = await Promise.all(files.map((path) => server.get(`game.${DOMAIN}`, `/${path}`)))
+  expect(answers.map(({ headers }) => headers['content-encoding'])).toEqual(['gzip', 'br', undefined, undefined])
+  expect(answers.map(({ text }) => text)).toEqual(files)
 })
 
 it('loses no request while an application is updated', async () => {

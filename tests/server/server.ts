@@ -136,7 +136,7 @@ export async function startMachine({ programs = '', real = false } = {}) {
     mendDocker: () => run(['rm', '-f', FAULT]),
     /** What a web address of the server answers, however its name would resolve and whoever signed its certificate. */
     get: (name: string, path = '/', { https = false, agent = false as secure.Agent | false } = {}) =>
-      new Promise<{ status?: number; text: string; type?: string; caching?: string }>((resolve, reject) => {
+      new Promise<{ status?: number; text: string; headers: plain.IncomingHttpHeaders }>((resolve, reject) => {
         const ask = () => {
           const options = { host, path, headers: { host: name }, agent }
           const request = https
@@ -144,8 +144,7 @@ export async function startMachine({ programs = '', real = false } = {}) {
             : plain.request(options)
           request.on('response', (response) => {
             const { statusCode: status, headers } = response
-            const about = { status, type: headers['content-type'], caching: headers['cache-control'] }
-            text(response).then((text) => resolve({ ...about, text }), reject)
+            text(response).then((text) => resolve({ status, text, headers }), reject)
           })
           // As browsers do when the server ends a kept connection in the moment in which they use it again.
           const again = (error: NodeJS.ErrnoException) => request.reusedSocket && error.code === 'ECONNRESET'

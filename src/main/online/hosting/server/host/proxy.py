@@ -32,6 +32,10 @@ PHP_FILES = ("*.php", "*.php?", "*.phtml")
 # of the site.
 INSTRUCTIONS = ("CLAUDE.md", "CLAUDE.local.md", "AGENTS.md", "AGENTS.override.md", "GEMINI.md")
 AGENT_FILES = (*INSTRUCTIONS, "opencode.json", "opencode.jsonc")
+# Games made with Unity leave it to the browser to unpack their files, which it only does when told how they are packed. Not
+# so with such files elsewhere: Blazor's pages unpack theirs by themselves.
+UNITY = r"/Build/[^/]+\.(?:js|json|wasm|data)\."
+PACKED = {"gz": "gzip", "br": "br"}
 # The authority first looks at the server from outside.
 CERTIFICATE_WAIT = 60
 
@@ -66,6 +70,9 @@ def site_block(record, addresses):
         if record.get("ownCharset"):
             # Caddy calls every text UTF-8, and browsers believe that more than what the page says.
             lines += ["\theader {", '\t\tContent-Type "^(.*); charset=utf-8$" "$1"', "\t\tdefer", "\t}"]
+        for ending, encoding in PACKED.items():
+            lines += ["\t@{0} path_regexp {1}{0}$".format(ending, UNITY)]
+            lines += ["\theader @{} Content-Encoding {}".format(ending, encoding)]
         # By these files others test whose domain it is; a page in place of a missing one would be a wrong answer.
         lines += ["\thandle /.well-known/* {", "\t\tfile_server", "\t}", "\thandle {"]
         if record.get("spa", True):
