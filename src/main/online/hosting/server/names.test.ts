@@ -143,6 +143,23 @@ it.skipIf(!hasPython)('a site that has answered once and then crashes is not sim
   expect(answers).toEqual([crashed, crashed, '', ''])
 })
 
+it.skipIf(!hasPython)('a program that has ended below its watcher does not count as running', () => {
+  const crashed = (log: string, RestartCount = 0) =>
+    `(globals().update(logs_tail=lambda name: ${JSON.stringify(log)}), bool(has_crashed("a", {"RestartCount": ${RestartCount}})))[1]`
+  const answers = callScript([
+    crashed(
+      'Error: no token\n\u001b[31m[nodemon] app crashed - waiting for file changes before starting...\u001b[39m\n',
+    ),
+    crashed("Failed running 'bot.js'\n"),
+    crashed("Failed running 'bot.js'. Waiting for file changes before restarting...\n"),
+    crashed('', 2),
+    // It has been started again.
+    crashed('[nodemon] app crashed - waiting for file changes before starting...\nstarted\n'),
+    crashed('started\n'),
+  ])
+  expect(answers).toEqual([true, true, true, true, false, false])
+})
+
 it.skipIf(!hasPython).each([
   [{ 'a.example': 200 }, null],
   [{ 'a.example': 500 }, 500],

@@ -158,6 +158,17 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'package.json': { scripts: { start: 'nodemon src/bot.js' }, dependencies: { telegraf: '4' } } },
     { kind: 'worker', dockerfile: start('node src/bot.js') },
   ],
+  ...[
+    ['tsx watch src/bot.ts', 'npx tsx src/bot.ts'],
+    ['tsx watch --env-file=.env src/bot.ts', 'npx tsx --env-file=.env src/bot.ts'],
+    ['nodemon src/bot.ts', 'npx ts-node src/bot.ts'],
+    ['node --env-file=.env --watch bot.js', 'node --env-file=.env bot.js'],
+    ['tsx watch --clear-screen=false bot.ts', 'npm start'],
+  ].map(([script, command]): (typeof CASES)[number] => [
+    `${script}, which waits for a change of the files after a crash`,
+    { 'package.json': { scripts: { start: script } } },
+    { dockerfile: start(command!) },
+  ]),
   [
     'one that needs a program of its packages, which only npm finds',
     { 'package.json': { scripts: { start: 'nodemon a.js | pino-pretty' } } },

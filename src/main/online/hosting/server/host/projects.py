@@ -50,7 +50,9 @@ OTHER_SCRIPT_RE = re.compile(r"\s*(?:npm|pnpm|yarn)(?:\s+run)?\s+([\w:-]+)\s*")
 NEXT_SERVER_RE = re.compile(r"\bnext start\b")
 NEXT_EXPORT_RE = re.compile(r"""(?m)^(?:(?!//|/\*).)*\boutput["']?\s*:\s*["'`]export["'`]""")
 # It starts a crashed program again only when a file changes, and here none does.
-WATCHER_RE = re.compile(r"\s*(?:nodemon|node\s+--watch)\s+([\w./-]+\.[cm]?js)\s*")
+WATCHER_RE = re.compile(
+    r"\s*(nodemon|(?:node{0}\s+--watch|tsx\s+watch){0})\s+([\w./-]+\.[cm]?[jt]s)\s*".format(r"(?:\s+--env-file\S*=\S+)*")
+)
 BOT_PY = re.compile(
     r"^[ \t]*(?:aiogram|python-telegram-bot|pytelegrambotapi|telebot|pyrogram|telethon|discord\.py|vkbottle)(?!\w)",
     re.IGNORECASE | re.MULTILINE,
@@ -565,6 +567,14 @@ def lacking_upgrade(folder, commands):
     return "flask {}db upgrade".format(app) if is_flask else "alembic upgrade head"
 
 
+def without_watcher(watcher, program):
+    """The same start, but for the watcher. nodemon leaves TypeScript to ts-node."""
+    if watcher == "nodemon":
+        return ("npx ts-node " if program.endswith(".ts") else "node ") + program
+    runner = re.sub(r"\s+(?:--)?watch\b", "", watcher, count=1)
+    return ("npx " if runner.startswith("tsx") else "") + runner + " " + program
+
+
 def node_plan(folder, wishes, package):
     scripts = members(package, "scripts")
     install = wishes.get("install") or node_install(folder)
@@ -575,7 +585,7 @@ def node_plan(folder, wishes, package):
         watched = WATCHER_RE.fullmatch(str(scripts["start"]))
         # The watcher may have the program's variables in its settings, and yarn may keep packages where only it finds them.
         is_more = "prestart" in scripts or "nodemonConfig" in package or has(folder, "nodemon.json", "yarn.lock")
-        start = "node " + watched.group(1) if watched and not is_more else node_runner(folder) + " start"
+        start = without_watcher(*watched.groups()) if watched and not is_more else node_runner(folder) + " start"
     if not start and not wishes.get("type") and build:
         return static_plan(wishes, build=build, install=install, root=wishes.get("root"))
     if not start:

@@ -37,6 +37,8 @@ ANSWERS = 5
 # How long requests of the former release may take to end.
 DRAIN = 10
 
+# The last words of nodemon and of `node --watch` once their program has ended.
+WATCHER_WAITS_RE = re.compile(r"(?i)(?:waiting for (?:file )?changes|failed running ').*\s*$")
 # Telegram says so to each of two copies of a bot in turn. Often the developer has just tried his own.
 RIVAL = "terminated by other getUpdates"
 RIVAL_NOTICE = (
@@ -188,6 +190,11 @@ def front_page_error(record, address):
     return status
 
 
+def has_crashed(container, facts):
+    """A watcher goes on running without the program, and would start it again only once its files change."""
+    return not keeps_running(facts) or WATCHER_WAITS_RE.search(logs_tail(container))
+
+
 def told_fault(record):
     """A site may open its port first, and give up when it doesn't reach its database or its messenger. Or it runs, and fails
     at each page."""
@@ -222,7 +229,7 @@ def wait_ready(record, container, kind):
         waited = time.monotonic() - began
         if kind == "worker":
             if waited > WORKER_RUNS:
-                if not keeps_running(facts):
+                if has_crashed(container, facts):
                     raise crashed(container)
                 return "worker", port, ""
             time.sleep(POLL)
@@ -241,7 +248,7 @@ def wait_ready(record, container, kind):
             return "web", other, ""
         local_only = bool(local and not public)
         if kind == "auto" and waited > AUTO_IS_WORKER_AFTER and not local_only:
-            if not keeps_running(facts):
+            if has_crashed(container, facts):
                 raise crashed(container)
             notice = (
                 "Приложение работает, но не открыло веб-порт: опубликовано как фоновый процесс (бот)."
