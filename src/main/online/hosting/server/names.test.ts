@@ -143,6 +143,16 @@ it.skipIf(!hasPython)('a site that has answered once and then crashes is not sim
   expect(answers).toEqual([crashed, crashed, '', ''])
 })
 
+it.skipIf(!hasPython)('a site that says at first that it is not ready is asked again', () => {
+  const told = (...statuses: number[]) => {
+    const facts = JSON.stringify({ State: { Status: 'running' } })
+    const stubs = `inspect=lambda name: ${facts}, front_page_error=lambda *args: answers.pop(0), POLL=0`
+    const record = JSON.stringify({ name: 'a', release: 'r', kind: 'web', previous: '' })
+    return `(globals().update(answers=${JSON.stringify(statuses)}, ${stubs}), told_fault(${record}))[1]`
+  }
+  expect(callScript([told(503, 502, 0), told(503, 500)])).toEqual(['', expect.stringContaining('ошибкой 500')])
+})
+
 it.skipIf(!hasPython)('a program that has ended below its watcher does not count as running', () => {
   const crashed = (log: string, RestartCount = 0) =>
     `(globals().update(logs_tail=lambda name: ${JSON.stringify(log)}), bool(has_crashed("a", {"RestartCount": ${RestartCount}})))[1]`
@@ -156,15 +166,19 @@ it.skipIf(!hasPython)('a program that has ended below its watcher does not count
     // It has been started again.
     crashed('[nodemon] app crashed - waiting for file changes before starting...\nstarted\n'),
     crashed('started\n'),
+    // A program that itself watches a folder.
+    crashed('Waiting for changes...\n'),
   ])
-  expect(answers).toEqual([true, true, true, true, false, false])
+  expect(answers).toEqual([true, true, true, true, false, false, false])
 })
 
 it.skipIf(!hasPython).each([
   [{ 'a.example': 200 }, null],
   [{ 'a.example': 500 }, 500],
   // A development server that doesn't know its address.
-  [{ 'a.example': 403 }, 403],
+  [{ 'a.example': 403, localhost: 200 }, 403],
+  // An API that asks everybody for a login, or a bot that only its messenger calls.
+  [{ 'a.example': 403, localhost: 403 }, null],
   // An API.
   [{ 'a.example': 404 }, null],
   [{ 'a.example': 401 }, null],
@@ -172,7 +186,7 @@ it.skipIf(!hasPython).each([
   [{ 'a.example': 400, 'shop.example': 200 }, null],
   [{ 'a.example': 400, 'shop.example': 400 }, 400],
 ])('a front page that answers %j fails with %j', (statuses, error) => {
-  const domains = Object.keys(statuses).slice(1)
+  const domains = Object.keys(statuses).filter((host) => host === 'shop.example')
   const answer = `type("", (), {"status": ${JSON.stringify(statuses)}[host]})`
   const answers = `contextmanager(lambda address, port, host, path: iter([${answer}]))`
   const stubs = `config=lambda: {"domain": "example"}, answer_to_visitor=${answers}`

@@ -268,6 +268,9 @@ def receive_project(target):
     expect(await block()).not.toContain('Content-Type')
     await host('rollback letters')
     expect(await block()).toContain('Content-Type')
+    // As PowerShell writes it.
+    await host('deploy letters', pack({ 'index.html': Buffer.from('\ufeffПривет', 'utf16le') }))
+    expect(await block()).not.toContain('Content-Type')
   })
 
   it.concurrent('shows nobody the code of a site that needs PHP', async () => {

@@ -1,5 +1,6 @@
 # Static sites: built in a container that is thrown away, served by the proxy from a folder of their own.
 
+import codecs
 import fnmatch
 import glob
 import json
@@ -135,11 +136,15 @@ def read_index(site):
 def has_own_charset(site):
     """Older Russian pages are written in windows-1251, and say so themselves."""
     with open(os.path.join(site, "index.html"), "rb") as file:
-        try:
-            file.read().decode("utf-8")
-            return False
-        except ValueError:
-            return True
+        page = file.read()
+    # Windows' tools mark UTF-16. Browsers trust that mark most, and would read the page's scripts as UTF-16 too.
+    if page.startswith((codecs.BOM_UTF16_LE, codecs.BOM_UTF16_BE)):
+        return False
+    try:
+        page.decode("utf-8")
+        return False
+    except ValueError:
+        return True
 
 
 def missing_in(site, parts):

@@ -34,11 +34,14 @@ AUTO_IS_WORKER_AFTER = 45
 SILENT = 20
 # A page or a file comes at once. Other programs may leave a question without an answer, and the publication waits.
 ANSWERS = 5
+# So some answer until all their parts run.
+NOT_YET = (502, 503)
+WARM_UP = 30
 # How long requests of the former release may take to end.
 DRAIN = 10
 
 # The last words of nodemon and of `node --watch` once their program has ended.
-WATCHER_WAITS_RE = re.compile(r"(?i)(?:waiting for (?:file )?changes|failed running ').*\s*$")
+WATCHER_WAITS_RE = re.compile(r"(?:[Ww]aiting for (?:file )?changes before (?:re)?start|Failed running ').*\s*$")
 # Telegram says so to each of two copies of a bot in turn. Often the developer has just tried his own.
 RIVAL = "terminated by other getUpdates"
 RIVAL_NOTICE = (
@@ -177,17 +180,23 @@ def keeps_running(facts):
 
 def front_page_error(record, address):
     """The status with which the front page turns visitors away, if it does. An API may have none, or ask for a login."""
+
+    def refusal(host):
+        with answer_to_visitor(address, record["port"], host, "/") as answer:
+            return answer.status if answer.status >= 500 or answer.status in (400, 403) else None
+
     status = None
-    # Programs may know only the domain of their own.
-    for host in [default_host(record, config()), *record["domains"]]:
-        try:
-            with answer_to_visitor(address, record["port"], host, "/") as answer:
-                status = answer.status
-        except (OSError, HTTPException):
-            return None
-        if status < 500 and status not in (400, 403):
-            return None
-    return status
+    try:
+        # Programs may know only the domain of their own.
+        for host in [default_host(record, config()), *record["domains"]]:
+            status = refusal(host)
+            if not status:
+                return None
+        # Many an API, and a bot that waits for its messenger's calls, gives 403 to everybody. A development server that
+        # doesn't know its address lets its own computer in.
+        return None if status == 403 and refusal("localhost") else status
+    except (OSError, HTTPException):
+        return None
 
 
 def has_crashed(container, facts):
@@ -203,7 +212,12 @@ def told_fault(record):
     facts = inspect(container_name(record["name"], record["release"]))
     if not (runs(facts) and keeps_running(facts)):
         return "После запуска приложение упало и запускается снова: сайт может не открываться. Причина в журнале приложения."
-    status = front_page_error(record, inner_address(facts))
+    address = inner_address(facts)
+    status = front_page_error(record, address)
+    deadline = time.monotonic() + WARM_UP
+    while status in NOT_YET and time.monotonic() < deadline:
+        time.sleep(POLL)
+        status = front_page_error(record, address)
     if not status:
         return ""
     return FRONT_PAGE_FAILS.format(status) + (" Прежнюю версию вернёт откат." if record["previous"] else "")
