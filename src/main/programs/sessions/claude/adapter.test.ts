@@ -204,7 +204,7 @@ describe('writing', () => {
 
   it("makes one chain of another program's conversation, behind the hand-off text", async () => {
     const { ctx, home } = createStore()
-    const call = { type: 'tool_call', callId: 'fn.bash:0', name: 'bash', inputText: 'ls' } as const
+    const call = { type: 'tool_call', callId: 'fn.bash:0', name: 'bash@mcp', inputText: 'ls' } as const
     const session = conversationOf([
       said('user', 'смотри', { type: 'attachment', kind: 'image', url: 'https://x.test/a.png', placeholder: '' }),
       said('assistant', { type: 'reasoning', text: 'думаю' }, call, {
@@ -231,7 +231,7 @@ describe('writing', () => {
     expect(records.map(({ type, message }) => [type, message.content])).toEqual([
       ['user', `${HANDOFF_MARKER}\n\nперенос`],
       ['user', [text('смотри'), { type: 'image', source: { type: 'url', url: 'https://x.test/a.png' } }]],
-      ['assistant', [text('думаю'), { type: 'tool_use', id: 'fn_bash_0', name: 'bash', input: { input: 'ls' } }]],
+      ['assistant', [text('думаю'), { type: 'tool_use', id: 'fn_bash_0', name: 'bash_mcp', input: { input: 'ls' } }]],
       ['user', [{ type: 'tool_result', tool_use_id: 'fn_bash_0', content: '(нет вывода)' }]],
       ['assistant', [text('готово')]],
     ])

@@ -23,9 +23,11 @@ export interface Said {
 
 const textBlock = (text = ''): Json[] => (text ? [{ type: 'text', text }] : [])
 
-/** The model service refuses other characters in the id of a call. */
+/** The model service refuses other characters in the id and the name of a call. */
+const acceptable = (text: string): string => text.replace(/[^\w-]/g, '_')
+
 const callIdOf = ({ nativeCallId, callId }: ToolCallBlock | ToolResultBlock): string =>
-  (nativeCallId ?? callId).replace(/[^\w-]/g, '_')
+  acceptable(nativeCallId ?? callId)
 
 function leftOut({ providerType }: RawBlock, warnings: string[]): [] {
   warnings.push(`блок ${providerType} не перенесён в claude`)
@@ -46,7 +48,7 @@ function assistantBlock(block: CanonBlock, { origin }: CanonMessage, warnings: s
         ? [{ type: 'thinking', thinking: block.text ?? '', signature: block.opaque.value }]
         : textBlock(block.text)
     case 'tool_call':
-      return [{ type: 'tool_use', id: callIdOf(block), name: block.name, input: inputOf(block) }]
+      return [{ type: 'tool_use', id: callIdOf(block), name: acceptable(block.name), input: inputOf(block) }]
     case 'attachment':
       return textBlock(block.placeholder)
     case 'system_note':
