@@ -20,13 +20,15 @@ test('one chat goes from program to program and through restarts, and each model
   const { id: chatId } = await chats.manager.create({ cwd: panes.project })
   const steps: string[] = []
   async function turn(engine: ChatEngineId) {
-    const n = steps.length / 4 + 1
-    panes.write(`project/call-${n}`, `result-${n}\n`)
+    const n = steps.length / 6 + 1
+    const calls = [2 * n - 1, 2 * n]
+    for (const call of calls) panes.write(`project/call-${call}`, `result-${call}\n`)
     const before = chats.ends().length
-    const sent = await chats.manager.send({ chatId, text: `prompt-${n}: спроси cat call-${n}; ответь answer-${n}` })
+    const commands = `спроси cat call-${calls[0]}; рядом cat call-${calls[1]}`
+    const sent = await chats.manager.send({ chatId, text: `prompt-${n}: ${commands}; ответь answer-${n}` })
     expect(sent).toMatchObject({ ok: true })
     expect(await panes.until(() => chats.ends()[before])).toMatchObject({ status: 'ok' })
-    steps.push(`prompt-${n}`, `call-${n}`, `result-${n}`)
+    steps.push(`prompt-${n}`, ...calls.flatMap((call) => [`call-${call}`, `result-${call}`]))
     expect(stepsIn(panes.model.bodies.at(-1)), `turn ${n}, in ${engine}`).toEqual(steps)
     steps.push(`answer-${n}`)
   }

@@ -30,17 +30,20 @@ afterEach(async () => {
   await panes.close()
 })
 
-/** A turn in each program of the road, with a hand-off between each two. Answers the session of each turn. */
+/**
+ * A turn with two calls in one answer in each program of the road, with a hand-off between each two. Answers the session of
+ * each turn.
+ */
 async function travel([first, ...others]: [Program, ...Program[]], opencodeMajor: 1 | 2 = 1): Promise<string[]> {
   panes.settings.opencodeCmd = OPENCODE[opencodeMajor]
   const turn = createTurns(panes, opencodeMajor)
-  const { sessionId } = await turn(first)
+  const { sessionId } = await turn(first, undefined, 2)
   const sessions = [sessionId]
   let source: object = { from: { provider: first, sessionId, cwd: panes.project } }
   for (const to of others) {
     const moved = await conversations.handoff({ ...source, to, cwd: panes.project })
     expect(moved.error).toBeUndefined()
-    const { told, due, sessionId } = await turn(to, moved.sessionId)
+    const { told, due, sessionId } = await turn(to, moved.sessionId, 2)
     expect(told, `turn ${sessions.length + 1}, in ${to}`).toEqual(due)
     expect(sessionId).toBe(moved.sessionId)
     if (to === 'opencode') expect(panes.model.requests.at(-1)?.model, 'the configured model').toBe('second')
@@ -51,9 +54,9 @@ async function travel([first, ...others]: [Program, ...Program[]], opencodeMajor
 }
 
 test.each([1, 2] as const)(
-  'Claude Code, Codex, OpenCode %i and round again: each tells the model all earlier steps, once and in order',
+  'between Claude Code, Codex and OpenCode %i, each way: each tells the model all earlier steps, once and in order',
   async (major) => {
-    const sessions = await travel(['claude', 'codex', 'opencode', 'claude', 'codex', 'opencode', 'claude'], major)
+    const sessions = await travel(['claude', 'codex', 'claude', 'opencode', 'codex', 'opencode', 'claude'], major)
     // Each program goes on with its session, but for OpenCode 2, which cannot add to one.
     expect(new Set(sessions).size).toBe(major === 1 ? 3 : 4)
   },

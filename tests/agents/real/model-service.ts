@@ -29,8 +29,11 @@ interface AppCall {
  */
 type Step = { say: string } | { run: string; inside: boolean } | { open: string } | { read: string } | { call: AppCall }
 
-/** Real models mostly announce what they are about to do, in the same answer. */
-type Reply = Step & { announced?: string }
+/**
+ * Real models mostly announce what they are about to do, in the same answer. `beside`: a command that they run beside the
+ * first, in that answer too.
+ */
+type Reply = Step & { announced?: string; beside?: string }
 
 /** In panes, in chats of teammates and in runs of the application's own agent the programs have other servers. */
 function serverOf({ server, tool }: AppCall): string {
@@ -181,7 +184,13 @@ text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.to
         : script
           ? { type: 'custom_tool_call', call_id: `call_${id}`, name: 'exec', input: script }
           : codexWords('say' in reply ? reply.say : '')
-    const items = reply.announced ? [codexWords(reply.announced), item] : [item]
+    const beside = reply.beside && {
+      type: 'custom_tool_call',
+      call_id: `call_${id}_beside`,
+      name: 'exec',
+      input: `text((await tools.exec_command(${JSON.stringify({ cmd: reply.beside, yield_time_ms: 30_000 })})).output)`,
+    }
+    const items = [reply.announced ? codexWords(reply.announced) : [], item, beside || []].flat()
     const { input, output, cached } = tokensFor(codex.read(body))
     // Here the cached tokens are a part of the input.
     const usage = {
@@ -286,7 +295,12 @@ const opencode: Dialect<ChatBody> = {
                 description: 'Проверка',
               }),
             }
-      send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
+      const beside = { name, arguments: JSON.stringify({ command: reply.beside, description: 'Проверка' }) }
+      for (const [index, each] of [call, ...(reply.beside ? [beside] : [])].entries())
+        send({
+          role: 'assistant',
+          tool_calls: [{ index, id: `call_${id}_${index}`, type: 'function', function: each }],
+        })
       send({}, 'tool_calls')
     } else {
       send({ role: 'assistant', content: reply.say })
@@ -400,14 +414,14 @@ const claude: Dialect<MessagesBody> = {
       { type: 'text', text: '' },
       { type: 'text_delta', text },
     ]
+    const use = (toolId: string, tool: string, given?: object) => [
+      { type: 'tool_use', id: toolId, name: tool, input: {} },
+      { type: 'input_json_delta', partial_json: JSON.stringify(given) },
+    ]
     const content = [
       ...(reply.announced ? [words(reply.announced)] : []),
-      name
-        ? [
-            { type: 'tool_use', id: `toolu_${id}`, name, input: {} },
-            { type: 'input_json_delta', partial_json: JSON.stringify(input) },
-          ]
-        : words('say' in reply ? reply.say : ''),
+      name ? use(`toolu_${id}`, name, input) : words('say' in reply ? reply.say : ''),
+      ...(reply.beside ? [use(`toolu_${id}_beside`, 'Bash', { command: reply.beside })] : []),
     ]
     const spent = tokensFor(claude.read(body))
     const usage = { input_tokens: spent.input, output_tokens: spent.output, cache_read_input_tokens: spent.cached }
@@ -562,7 +576,8 @@ export async function startModelService() {
     const announced = answered === 0 ? asked(prompt, 'объяви') : undefined
     const before = asked(prompt, 'план') ? 2 : asked(prompt, 'уточни') ? 1 : 0
     const step = (call && { call }) || page || (answered === before && action) || { say }
-    await dialect.write(response, { ...step, announced }, request.model, body)
+    const beside = step === action ? asked(prompt, 'рядом') : undefined
+    await dialect.write(response, { ...step, announced, beside }, request.model, body)
   }
 
   const server = createServer(async (request, response) => {

@@ -56,13 +56,21 @@ function textsIn(value: unknown): string[] {
   return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : []
 }
 
-/** The steps of turns, in the order in which a request tells the model of them. */
+/**
+ * The steps of turns, in the order in which a request tells the model of them. Of two calls in one answer some programs tell
+ * both before the results: here each has its result behind it.
+ */
 export function stepsIn(body = '{}'): string[] {
   const { messages, input } = JSON.parse(body) as { messages?: unknown; input?: unknown }
   // A hand-off text names the conversation by its first prompt.
   const told = textsIn(messages ?? input).filter((text) => !text.includes(HANDOFF_MARKER))
   const steps = told.join('\n').matchAll(/(prompt-\d+): .*?; ответь answer-\d+|(?:call|result|answer)-\d+/g)
-  return [...steps].map(([step, prompt]) => prompt ?? step)
+  return [...steps]
+    .map(([step, prompt]) => prompt ?? step)
+    .join(' ')
+    .replace(/(call-\d+) (call-\d+) (result-\d+)(?= result)/g, '$1 $3 $2')
+    .split(' ')
+    .filter(Boolean)
 }
 
 export function createTurns(panes: RealPanes, opencodeMajor: 1 | 2) {
@@ -106,14 +114,16 @@ export function createTurns(panes: RealPanes, opencodeMajor: 1 | 2) {
   let turns = 0
   let called = 0
   /**
-   * A prompt, tool calls with their results and an answer. `told`: what the model heard before the answer; `due`: what it
-   * should have.
+   * A prompt, tool calls with their results and an answer. Two calls are made together, more one by one. `told`: what the
+   * model heard before the answer; `due`: what it should have.
    */
   return async function turn(program: Program, resumed?: string, calls = 1) {
     const n = ++turns
     const numbers = Array.from({ length: calls }, () => ++called)
     for (const call of numbers) panes.write(`project/call-${call}`, `result-${call}\n`)
-    const task = calls > 1 ? `листай ${numbers[0]} ${calls}` : `спроси cat call-${called}`
+    const [first, second] = numbers
+    const few = `спроси cat call-${first}${second ? `; рядом cat call-${second}` : ''}`
+    const task = calls > 2 ? `листай ${first} ${calls}` : few
     const sessionId = await PROMPT[program](`prompt-${n}: ${task}; ответь answer-${n}`, resumed)
     steps.push(`prompt-${n}`, ...numbers.flatMap((call) => [`call-${call}`, `result-${call}`]), `answer-${n}`)
     return { sessionId, told: stepsIn(panes.model.bodies.at(-1)), due: steps.slice(0, -1) }

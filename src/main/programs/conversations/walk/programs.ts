@@ -171,8 +171,20 @@ export function claudeCode(home: string, cwd: string): Program {
       )
       const belongs = (record: Json) =>
         chain.has(record) || isPart(record) || blocksOf(record).some((block) => calls.has(block.tool_use_id))
+      /** The calls of the last answer: Claude Code takes results only for these. */
+      const open = new Set<string>()
+      let answerId: string | undefined
+      const isDropped = ({ type, message }: Json): boolean => {
+        if (type === 'assistant') {
+          if (!message.id || message.id !== answerId) open.clear()
+          answerId = message.id
+        }
+        for (const { type, id } of blocksOf({ message })) if (type === 'tool_use') open.add(id)
+        return blocksOf({ message }).some(({ type, tool_use_id }) => type === 'tool_result' && !open.has(tool_use_id))
+      }
       return records.filter(belongs).flatMap((record) => {
         const { type, message, attachment, isMeta } = record
+        if (isDropped(record)) return []
         if (isMeta || (type !== 'user' && type !== 'assistant' && attachment?.type !== 'queued_command')) return []
         const text = JSON.stringify(message ?? attachment)
         if (text.includes(HANDOFF_MARKER)) return []
@@ -268,10 +280,12 @@ export function codexCli(home: string, cwd: string): Program {
         } else if (kind === 'open') {
           item({ type: 'custom_tool_call', call_id: `call_${randomUUID()}`, name: 'exec', input: `run ${word}` })
         } else {
-          for (let call = 0; call < words.length; call += 2) {
-            const call_id = `call_${randomUUID()}`
-            item({ type: 'custom_tool_call', call_id, name: 'exec', input: `run ${words[call]}` })
-            item({ type: 'custom_tool_call_output', call_id, output: [text('Output:\n'), text(`${words[call + 1]}`)] })
+          const ids = words.filter((_, at) => at % 2 === 0).map(() => `call_${randomUUID()}`)
+          for (const [at, call_id] of ids.entries())
+            item({ type: 'custom_tool_call', call_id, name: 'exec', input: `run ${words[2 * at]}` })
+          for (const [at, call_id] of ids.entries()) {
+            const output = [text('Output:\n'), text(`${words[2 * at + 1]}`)]
+            item({ type: 'custom_tool_call_output', call_id, output })
           }
         }
       }

@@ -114,7 +114,7 @@ async function walk(seed: number) {
   /** Calls that run side by side are all there before their results. */
   const wordsOf = (steps: readonly Step[], at: Place) =>
     steps.flatMap(({ words }) =>
-      at === 'claude' ? [...words.filter((_, i) => i % 2 === 0), ...words.filter((_, i) => i % 2 === 1)] : words,
+      at !== 'opencode' ? [...words.filter((_, i) => i % 2 === 0), ...words.filter((_, i) => i % 2 === 1)] : words,
     )
 
   /** The program works, and time passes. */

@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { describe, expect, it } from 'vitest'
 import { worktreesDirsOf } from '#main/base/git'
 import { dataUrl } from '#shared/platform'
-import { blocksText, type CanonSession, HANDOFF_MARKER } from '#shared/programs/canon'
+import { blocksText, type CanonSession, HANDOFF_MARKER, sealOpenToolCalls } from '#shared/programs/canon'
 import { conversationOf, createStore, jsonLines, linesOfFile, refTo, said } from '../testing.ts'
 import { claudeAdapter } from './adapter.ts'
 import { projectKey } from './project-key.ts'
@@ -238,6 +238,26 @@ describe('writing', () => {
     const back = (await claudeAdapter.read(refTo('claude', sessionId), ctx)).session
     expect([back.messages[0]?.handoff, back.meta.title]).toEqual([true, 'Вход'])
     expect(claudeAdapter.existsSync(sessionId, { ...ctx, cwd: '/elsewhere' })).toBe(true)
+  })
+
+  it('keeps calls that were made together in one answer, though only the first has got its result', async () => {
+    const { ctx } = createStore()
+    const call = (callId: string) => said('assistant', { type: 'tool_call', callId, name: 'bash' })
+    const given = said('tool', { type: 'tool_result', callId: 'a', text: 'вывод' })
+    const cutOff = conversationOf([
+      call('a'),
+      call('b'),
+      call('c'),
+      given,
+      said('user', 'дальше'),
+      said('assistant', 'да'),
+    ])
+    const session = sealOpenToolCalls(cutOff)
+    const { path } = await claudeAdapter.write({ session, ctx, mode: 'create', appendFrom: 0 })
+    const answers = linesOfFile(path).filter(({ type }) => type === 'assistant')
+    const [together, , , next] = answers.map(({ message }) => message.id)
+    expect(answers.map(({ message }) => message.id)).toEqual([together, together, together, next])
+    expect([together, next]).toEqual([expect.any(String), expect.not.stringMatching(together)])
   })
 
   it('copies its own records, unless they were cut on the way, and leaves the source alone', async () => {

@@ -13,6 +13,8 @@ const MAX_EPOCH_MS = 8_640_000_000_000_000
 /** Makes the records of one write, each the child of the one before, the first of `parent`. */
 export function createRecorder(sessionId: string, cwd: string, parent: string | null, warnings: string[]) {
   let floor = 0
+  /** Claude Code drops the results of calls that are not in the answer right before them: records of one share its id. */
+  let answerId: string | undefined
 
   /** Never earlier than the record before. */
   function stamp(time = 0): string {
@@ -50,13 +52,21 @@ export function createRecorder(sessionId: string, cwd: string, parent: string | 
 
   function recordsOf(message: CanonMessage): Json[] {
     const own = ownRecords(message, 'claude')
-    if (own.length > 0) return own.map((record) => copy(record, message.ts))
-    return contentsOf(message, warnings).map((said) => ({
-      ...begin(said.role, message.ts),
-      isSidechain: false,
-      message: said,
-      ...(said.role === 'user' && { userType: 'external' }),
-    }))
+    if (own.length > 0) {
+      answerId = undefined
+      return own.map((record) => copy(record, message.ts))
+    }
+    return contentsOf(message, warnings).map((said) => {
+      if (said.role === 'assistant') answerId ??= `msg_${randomUUID()}`
+      // A result made up for an open call stands right behind that one, and further calls of the answer may follow.
+      else if (!message.synthetic) answerId = undefined
+      return {
+        ...begin(said.role, message.ts),
+        isSidechain: false,
+        message: said.role === 'assistant' ? { id: answerId, ...said } : said,
+        ...(said.role === 'user' && { userType: 'external' }),
+      }
+    })
   }
 
   function* records(
