@@ -396,6 +396,18 @@ test('Claude Code works in a read-only chat, too, when only the settings of the 
   expect(place.model.requests.at(-1)?.model).toBe('claude-by-settings')
 })
 
+test('OpenCode hears why one of two commands was refused, and goes on, though it drops the other', async () => {
+  const chat = open('opencode')
+  await chat.send('спроси touch made; рядом touch other; ответь 42')
+  await until(() => chat.all('permission.request').length === 2)
+  const [refused = '', dropped = ''] = chat.all('permission.request').map(({ requestId }) => requestId)
+  chat.engine.respond(refused, { behavior: 'deny', message: 'Возьми другое имя' })
+  chat.engine.respond(dropped, { behavior: 'allow' })
+  expect(await chat.ended()).toMatchObject({ status: 'ok', text: '42' })
+  expect(place.model.bodies.at(-1)).toContain('Возьми другое имя')
+  expect(chat.all('error')).toEqual([])
+})
+
 test('OpenCode says why it repeats a request', async () => {
   const chat = open('opencode')
   await chat.send('лимит 1')

@@ -7,7 +7,7 @@ import { type Fields, firstText } from '../fields.ts'
 /** For all but a prompt and the event stream, which last as long as they must. The first one opens the project. */
 const REQUEST_TIMEOUT_MS = 60_000
 
-/** The server has answered, and the answer is no. */
+/** The server has answered, and the answer is no. The cause is the status of its answer. */
 export class Refusal extends Error {}
 
 export interface EventStream {
@@ -34,7 +34,8 @@ export function createClient(address: string, password: string, directory: strin
       const { statusCode = 0 } = response
       if (statusCode < 300) return response
       const { data, message } = await bodyOf(response)
-      throw new Refusal(firstText(objectOrEmpty(data).message, message) ?? `OpenCode ответил кодом ${statusCode}`)
+      const reason = firstText(objectOrEmpty(data).message, message) ?? `OpenCode ответил кодом ${statusCode}`
+      throw new Refusal(reason, { cause: statusCode })
     })
   }
 

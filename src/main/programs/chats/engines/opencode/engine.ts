@@ -263,10 +263,12 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (lasting) allowedForSession.add(actionOf(request))
     deliver(session.client, requestId, request, decision).then(
       () => answered(requestId),
-      () => {
+      (error) => {
         if (!requests.has(requestId)) return
         request.decision = undefined
         allowedForSession.delete(actionOf(request))
+        // Dropped with the refusal of another one: there is nothing to repeat.
+        if (error instanceof Refusal && error.cause === 404) return decline(requests, [requestId])
         emit({ type: 'error', message: 'Ответ на запрос OpenCode не доставлен — повторите после восстановления связи' })
       },
     )

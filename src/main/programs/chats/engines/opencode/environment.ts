@@ -90,6 +90,8 @@ export function managedProviderConfig(env: Env, readOnly?: boolean) {
   return {
     autoupdate: false,
     share: 'disabled',
+    // With one refusal OpenCode drops the session's other requests, and would end the turn before the model hears of it.
+    experimental: { continue_loop_on_deny: true },
     enabled_providers: [provider],
     provider: {
       [provider]: {

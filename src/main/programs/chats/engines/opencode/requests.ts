@@ -84,7 +84,6 @@ export const actionOf = ({ toolName, detail, input }: Asked): string =>
 export function deliver(client: Client, id: string, { questions }: Asked, decision: PermissionDecision) {
   const { behavior, answers } = decision
   if (!questions) {
-    // The agent goes on when it is told a reason. Without one OpenCode ends the turn.
     const reply = behavior === 'allow' ? { reply: 'once' } : { reply: 'reject', message: reasonOf(decision) }
     return client.answer('permission', id, 'reply', reply)
   }
