@@ -1,10 +1,11 @@
 // Claude Code's stand-in runs in a real pane, and stops at its limit.
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { systemClock } from '#main/base/timing'
 import { syncClaudeHooks } from '#main/programs/harness'
 import { AttentionQueue, createTestHarness, receiveHooks } from '#main/programs/harness/testing'
+import { recentCodexRollout } from '#main/programs/sessions'
 import { testSettings } from '#main/programs/terminals/testing'
 import { createEvents } from '#shared/base'
 import { type ComputingProcess, isInside, platform } from '#shared/platform'
@@ -187,6 +188,28 @@ test('a Codex that starts anew in another account is not held to the limit that 
   await settled(() => expect(noteRefusal).toHaveBeenCalled())
   expect([offer(), isWaiting('p')]).toEqual([undefined, false])
 })
+
+test.each([
+  ['its status', 'status', [{ paneId: 'p', status: 'working' }, 'codex']],
+  ['its session file', 'turnBegan', ['p']],
+] as const)(
+  'a limit outlives the late news that its turn began, until %s tells of another turn',
+  async (_, event, news) => {
+    const { link, harness, noteRefusal, isWaiting, offer, tellAnew, toldAnew } = createCodexPane('ask')
+    await toldAnew()
+    const told = offer()?.id
+    harness.emit(event, ...news)
+    noteRefusal.mockClear()
+    await tellAnew()
+    await settled(() => expect(noteRefusal).toHaveBeenCalled())
+    expect([offer()?.id, isWaiting('p')]).toEqual([told, true])
+
+    const file = `${await recentCodexRollout(link.storeEnv.CODEX_HOME, link.sessionId)}`
+    appendFileSync(file, `${JSON.stringify({ type: 'event_msg', payload: { type: 'task_started', turn_id: 't2' } })}\n`)
+    harness.emit(event, ...news)
+    await settled(() => expect([offer(), isWaiting('p')]).toEqual([undefined, false]))
+  },
+)
 
 test('an OpenCode that goes on by itself after the reset is offered no other program any more', () => {
   const { link, harness, offer } = createCodexPane('ask')

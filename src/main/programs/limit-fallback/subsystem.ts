@@ -261,6 +261,12 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     pane,
     report: refused,
   })
+  /** Codex is said to work. That may be told late, of a turn which a limit has ended meanwhile. */
+  async function codexWorks(paneId: string) {
+    if (await codexLimits.standsStill(paneId)) return
+    fallback.resumed(paneId)
+    waits.cancel(paneId)
+  }
   async function claudeFailed(paneId: string, failure: ClaudeFailure) {
     const notice = await claudeLimitOf(failure)
     if (notice) refused(paneId, notice)
@@ -286,10 +292,11 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
     // It tries again by itself after the reset.
     if (agent === 'opencode' && status === 'working') fallback.resumed(paneId)
     if (agent !== 'codex') return
-    if (status !== 'working') return codexLimits.look(paneId)
-    fallback.resumed(paneId)
-    waits.cancel(paneId)
+    if (status === 'working') void codexWorks(paneId)
+    else codexLimits.look(paneId)
   })
+  // The status may also come before the session file tells of the turn.
+  harness.on('turnBegan', (paneId) => void codexWorks(paneId))
   // A new session becomes known only after its first turn has begun, or even failed.
   conversations.on('changed', (link) => link?.paneId && codexLimits.look(link.paneId))
   harness.on('opencodeLimit', (paneId, text) =>
