@@ -26,12 +26,18 @@ test('a Codex chat says that its login has ended, and goes on in the account tha
     await chats.manager.send({ chatId, text })
     return panes.until(() => chats.ends()[before])
   }
+  /** What the model has thought for the account before is locked for this one. */
+  async function goOn(text: string) {
+    expect(await ask(text)).toMatchObject({ failure: { kind: 'account' } })
+    expect(await ask(text)).toMatchObject({ status: 'ok' })
+    expect(model.requests.at(-1)?.prompts[0]).toBe('ответь раз')
+  }
   expect(await ask('ответь раз')).toMatchObject({ status: 'ok' })
   write('.codex/auth.json', codexLogin('second', 'account-2'))
-  expect(await ask('ответь два')).toMatchObject({ status: 'ok' })
+  await goOn('ответь два')
   model.accounts.signedOut.add('second')
   expect(await ask('ответь три')).toMatchObject({ failure: { kind: 'login' } })
   write('.codex/auth.json', codexLogin('third', 'account-3'))
-  expect(await ask('ответь четыре')).toMatchObject({ status: 'ok' })
-  expect(model.requests.map(({ account }) => account)).toEqual(['codex', 'second', 'third'])
+  await goOn('ответь четыре')
+  expect(model.requests.map(({ account }) => account)).toEqual(['codex', 'second', 'second', 'third', 'third'])
 })

@@ -31,9 +31,9 @@ type Step = { say: string } | { run: string; inside: boolean } | { open: string 
 
 /**
  * Real models mostly announce what they are about to do, in the same answer. `beside`: a command that they run beside the
- * first, in that answer too.
+ * first, in that answer too. `account`: who asks.
  */
-type Reply = Step & { announced?: string; beside?: string }
+type Reply = Step & { announced?: string; beside?: string; account?: string }
 
 /** In panes, in chats of teammates and in runs of the application's own agent the programs have other servers. */
 function serverOf({ server, tool }: AppCall): string {
@@ -111,6 +111,10 @@ const isPlanning = ({ input }: ResponsesBody) =>
 /** Codex itself tells of the surroundings in the user's name. */
 const isPrompt = (item: ResponsesItem) =>
   item.type === 'message' && item.role === 'user' && !textOf(item).startsWith('<')
+
+/** Codex gets the model's thoughts encrypted, and sends them along with each request. */
+const lockedFor = (account = '') => `thought-of-${account}.`
+const LOCKED = /thought-of-[^.]*\./g
 
 const codexWords = (text: string) => ({ type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] })
 
@@ -190,7 +194,8 @@ text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.to
       name: 'exec',
       input: `text((await tools.exec_command(${JSON.stringify({ cmd: reply.beside, yield_time_ms: 30_000 })})).output)`,
     }
-    const items = [reply.announced ? codexWords(reply.announced) : [], item, beside || []].flat()
+    const thought = { type: 'reasoning', summary: [], encrypted_content: lockedFor(reply.account) }
+    const items = [thought, reply.announced ? codexWords(reply.announced) : [], item, beside || []].flat()
     const { input, output, cached } = tokensFor(codex.read(body))
     // Here the cached tokens are a part of the input.
     const usage = {
@@ -546,6 +551,16 @@ export async function startModelService() {
     if (asked(prompt, 'лимит')) {
       return dialect.refuse(response, { window: 'five_hour', resetsAt: Math.floor(Date.now() / 1000) + LIMIT_S })
     }
+    const locked = JSON.stringify(body)
+      .match(LOCKED)
+      ?.find((thought) => thought !== lockedFor(account))
+    if (locked) {
+      const error = {
+        code: 'invalid_encrypted_content',
+        message: `The encrypted content ${locked} could not be verified.`,
+      }
+      return response.writeHead(400, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
+    }
     if (asked(prompt, 'откажи')) {
       const error = { type: 'invalid_request_error', message: 'The request was refused' }
       return response.writeHead(400, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
@@ -577,7 +592,7 @@ export async function startModelService() {
     const before = asked(prompt, 'план') ? 2 : asked(prompt, 'уточни') ? 1 : 0
     const step = (call && { call }) || page || (answered === before && action) || { say }
     const beside = step === action ? asked(prompt, 'рядом') : undefined
-    await dialect.write(response, { ...step, announced, beside }, request.model, body)
+    await dialect.write(response, { ...step, announced, beside, account }, request.model, body)
   }
 
   const server = createServer(async (request, response) => {

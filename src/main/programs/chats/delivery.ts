@@ -73,6 +73,8 @@ export interface Turn {
 export class Delivery {
   /** By chat: what the user has allowed there for the whole conversation. */
   private readonly allowed = new Map<string, Set<string>>()
+  /** Sessions with thoughts of the model for another account: in these the present one gets no answer. */
+  private readonly locked = new Set<string>()
 
   constructor(
     private readonly deps: ChatManagerDeps,
@@ -155,7 +157,8 @@ export class Delivery {
     const tell = (detail: string) =>
       this.events.emitLocal(chatId, { type: 'status', status: this.records.require(chatId).status, detail })
     try {
-      const made = await handOver(meta, meta.engine, this.deps.handoff, async () => session, true)
+      const lost = { isLost: true, crossAccount: this.locked.has(meta.nativeSessionId ?? '') } as const
+      const made = await handOver(meta, meta.engine, this.deps.handoff, async () => session, lost)
       this.records.put(metaWith(this.requireCurrent(chatId, place), { conversationId: made.conversationId }))
       if (meta.nativeSessionId) for (const warning of made.warnings) tell(warning)
       if (place.turn) place.turn.recall = undefined
@@ -243,7 +246,7 @@ export class Delivery {
         chatId,
         cwd,
         trusted,
-        sessionId: nativeSessionId,
+        sessionId: this.locked.has(nativeSessionId ?? '') ? undefined : nativeSessionId,
         restoreSession: () => this.restoreSession(chatId, place),
         model: model(),
         hadModel: Boolean(hadModel),
@@ -254,6 +257,10 @@ export class Delivery {
         onEvent: (event) => {
           if (event.type === 'turn.start') modelOfTurn = model()
           events.onEngineEvent(event)
+          if (event.type === 'turn.end' && event.failure?.kind === 'account') {
+            this.locked.add(this.records.get(chatId)?.nativeSessionId ?? '')
+            place.isBehind = true
+          }
           // A turn that fails leaves the conversation with the model of before.
           const isAnswered = event.type === 'turn.end' && event.status === 'ok'
           if (engine === 'claude' && isAnswered && !modelOfTurn) this.noteModel(chatId, undefined)

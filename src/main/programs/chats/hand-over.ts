@@ -1,5 +1,6 @@
 import { profileEnv } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
+import type { HandoffRequest } from '#main/programs/conversations'
 import type { CanonSession } from '#shared/programs/canon'
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
@@ -16,20 +17,20 @@ const NO_LOSS = /^(?:системные врезки|opencode не умеет д
 
 /**
  * Writes the chat's conversation into a session of the program `to`. `history` is read when that of the present program is
- * gone, which the program itself may have said (`isLost`).
+ * gone, which the program itself may have said (`lost`).
  */
 export async function handOver(
   meta: ChatMeta,
   to: ChatEngineId,
   handoff: ChatManagerDeps['handoff'],
   history: () => Promise<CanonSession>,
-  isLost?: true,
+  lost?: Pick<HandoffRequest, 'isLost' | 'crossAccount'>,
 ) {
   const { engine: provider, conversationId, cwd } = meta
   const stores = provider === 'opencode' || to === 'opencode' ? await managedOpenCode() : { env: profileEnv() }
   // A program that has begun no session has none by the chat's id either.
   const from = { provider, sessionId: meta.nativeSessionId ?? meta.id, cwd }
-  const result = await handoff({ conversationId, from, to, cwd, history, isLost, inChat: true, ...stores })
+  const result = await handoff({ conversationId, from, to, cwd, history, ...lost, inChat: true, ...stores })
   if (!result.ok || !result.sessionId) throw new Error(result.error || 'Не удалось перенести беседу')
   return { ...result, warnings: result.warnings.filter((warning) => !NO_LOSS.test(warning)) }
 }

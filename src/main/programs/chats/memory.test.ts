@@ -55,6 +55,17 @@ test('a program that has lost the session gets another with the whole conversati
   expect(events.at(-1)).toMatchObject({ type: 'status', detail: 'Беседа продолжена по записям чата.' })
 })
 
+test('a session that is locked for the present account is left for another one without its records', async () => {
+  const { id, deps, say } = await afterRestart()
+  const refused = await say(id, 'Какой пароль?')
+  expect(refused.config.sessionId).toBe(`s-${id}`)
+  refused.end({ status: 'error', failure: { kind: 'account' } })
+  deps.handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c_1', messages: 4, warnings: [] })
+  const { config } = await say(id, 'Какой пароль?')
+  expect([config.sessionId, await config.restoreSession?.()]).toEqual([undefined, 'new'])
+  expect(deps.handoff.mock.lastCall?.[0]).toMatchObject({ from: { sessionId: `s-${id}` }, crossAccount: true })
+})
+
 test('of a conversation that no agent could hold it gets the end, and what was asked before', async () => {
   const { id, deps, say } = await afterRestart()
   const long = 'я'.repeat(200_000)

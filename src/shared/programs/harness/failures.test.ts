@@ -77,6 +77,10 @@ it.each([
   ],
   ['Context limit reached · /compact or /clear to continue', { kind: 'context' }],
   ['No conversation found with session ID: 0b6e', { kind: 'session' }],
+  [
+    'The encrypted content gAAA could not be verified. Reason: Encrypted content organization_id did not match the target organization.',
+    { kind: 'account' },
+  ],
   ['Файл 401 не прочитан', undefined],
   ['Codex завершился с кодом 3', undefined],
 ])('%j tells of %j', (said, failure) => {

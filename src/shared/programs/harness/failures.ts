@@ -4,11 +4,22 @@ import { parseLimitReset } from './limit-reset.ts'
 
 /**
  * Why an agent program could not answer, as far as it matters for what the user can do about it. `login`: nobody is signed
- * in, or no longer. `session`: the conversation that it was to continue is gone. `region`: see `OF_REGION`. `limit`: that of
- * a subscription. `rate`: the service takes only so many requests a minute, or has a quota.
+ * in, or no longer. `session`: the conversation that it was to continue is gone. `account`: it has thoughts of the model that
+ * are locked for whoever is signed in now. `region`: see `OF_REGION`. `limit`: that of a subscription. `rate`: the service
+ * takes only so many requests a minute, or has a quota.
  */
 export type FailureKind =
-  'region' | 'login' | 'limit' | 'balance' | 'rate' | 'overload' | 'network' | 'context' | 'model' | 'session'
+  | 'region'
+  | 'login'
+  | 'limit'
+  | 'balance'
+  | 'rate'
+  | 'overload'
+  | 'network'
+  | 'context'
+  | 'model'
+  | 'session'
+  | 'account'
 
 export interface ProgramFailure {
   kind: FailureKind
@@ -33,6 +44,7 @@ export const ANSWER_CUT_OFF =
 const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ['region', OF_REGION],
   ['session', /no conversation found|session.{0,60}not found|could not find session|no rollout found/i],
+  ['account', /invalid_encrypted_content|encrypted content .*could not be verified/i],
   [
     'login',
     /not logged in|run \/login|codex login|authentication[_ ](?:error|failed)|oauth token|sign in again|invalid (?:api key|bearer token|authentication)|(?:status|error:?|code) 401\b|unauthorized/i,
@@ -85,6 +97,8 @@ const REASONS: Readonly<Record<FailureKind, string>> = {
     'не может продолжить: беседа больше не помещается в память модели. Сожмите её командой /compact или начните новую',
   model: 'не может ответить: выбранная модель недоступна для этого аккаунта',
   session: 'не нашёл свою часть беседы',
+  account:
+    'не может продолжить: начало беседы закрыто для этого аккаунта. Отправьте сообщение ещё раз, и она продолжится в новой сессии',
 }
 
 /** The failure in the user's words. They may be read on another day, so a time always has its date. */
