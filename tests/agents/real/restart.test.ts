@@ -233,7 +233,11 @@ test.each([1, 2] as const)(
           await becomes(id, 'waiting')
           // It may say so before it shows its question.
           await app.shows(id, /Yes, proceed|Allow once/)
-          await app.press(id, '\r')
+          // OpenCode takes no answer in the first moment.
+          await until(`${id} takes the answer`, async () => {
+            await app.press(id, '\r')
+            return (await app.statusOf(id)) !== 'waiting'
+          })
         }
         await becomes(id, asks || refused ? 'waiting' : 'working')
         if (stopped) {
