@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -112,6 +112,28 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     const [left] = await running(beside)
     expect(left).toBeDefined()
     process.kill(left!)
+  })
+
+  test.each([
+    ['its tree', (root: number) => linux.killProcessTree(root)],
+    ['its mark', (_: number, marker: string) => linux.killMarked!(marker)],
+  ])('git ended by %s in the middle of a commit leaves no lock, and its script does not go on', async (_, end) => {
+    const folder = await mkdtemp(join(tmpdir(), 'lock-'))
+    onTestFinished(() => rm(folder, { recursive: true }))
+    const [hook, marker] = [newSleep(), randomUUID()]
+    mkdirSync(join(folder, 'hooks'))
+    writeFileSync(join(folder, 'hooks/pre-commit'), `#!/bin/sh\n${hook}\n`, { mode: 0o755 })
+    const git = 'git -c core.hooksPath=hooks -c user.name=a -c user.email=a@b'
+    const root = start(
+      `cd ${folder}; trap ': > heard' HUP; git init -q; git add hooks; (${git} commit -qam 1; : > next); : > last`,
+      { YELTO_CONTROL_FILE: marker },
+    )
+    await untilRuns(hook)
+    expect(existsSync(join(folder, '.git/index.lock'))).toBe(true)
+    await end(root, `YELTO_CONTROL_FILE=${marker}`)
+    await vi.waitFor(async () => expect(await running(hook)).toEqual([]), PATIENCE_MS)
+    expect(existsSync(join(folder, '.git/index.lock'))).toBe(false)
+    expect(readdirSync(folder).toSorted()).toEqual(['.git', 'hooks'])
   })
 
   test('processes are found by a whole entry of their environment', async () => {
@@ -504,7 +526,7 @@ test('no tree kill reaches beyond a real process', async () => {
   await mac.killProcessTrees([0, 1, -1, 1.5, NaN])
   expect(kill).not.toHaveBeenCalled()
   await mac.killProcessTree(77)
-  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([-77, 77])
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([77, -77])
 })
 
 test('the language of the desktop becomes LANG where the system has it', async () => {
@@ -606,7 +628,7 @@ test('on macOS, the machine of the user’s containers stays in the terminal of 
     10 9 9 5 S ttys001 /opt/homebrew/bin/qemu-system-aarch64
     11 1 11 5 S ttys001 /opt/homebrew/bin/node`
   await createMacPlatform({ kill, run: async () => table }).killProcessTree(5)
-  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([-5, 5, 6, 11])
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([5, 6, 11, -5])
 })
 
 test('on macOS too, what serves the user beyond the panes outlives the application in which it was begun', async () => {
