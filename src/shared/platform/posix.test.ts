@@ -526,7 +526,7 @@ test('no tree kill reaches beyond a real process', async () => {
   await mac.killProcessTrees([0, 1, -1, 1.5, NaN])
   expect(kill).not.toHaveBeenCalled()
   await mac.killProcessTree(77)
-  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([77, -77])
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([-77, 77])
 })
 
 test('the language of the desktop becomes LANG where the system has it', async () => {
@@ -628,7 +628,7 @@ test('on macOS, the machine of the user’s containers stays in the terminal of 
     10 9 9 5 S ttys001 /opt/homebrew/bin/qemu-system-aarch64
     11 1 11 5 S ttys001 /opt/homebrew/bin/node`
   await createMacPlatform({ kill, run: async () => table }).killProcessTree(5)
-  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([5, 6, 11, -5])
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([-5, 5, 6, 11])
 })
 
 test('on macOS too, what serves the user beyond the panes outlives the application in which it was begun', async () => {
