@@ -36,7 +36,7 @@ export interface HandoffRequest extends PageHandoffRequest {
    * one, also of the same program.
    */
   history?(): Promise<CanonSession>
-  /** the program of `from` has said that it no longer has the session */
+  /** the program of `from` has said that it no longer has the session or, with `crossAccount`, can't go on in it */
   isLost?: true
   /** a chat goes on with the conversation, so it is not offered for panes */
   inChat?: true

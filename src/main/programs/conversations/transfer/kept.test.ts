@@ -79,3 +79,16 @@ test.each([
   expect(chat.warnings[0]).toContain('беседа продолжена по записям чата')
   expect(await conversations.planHandoff({ from: lost, to })).toMatchObject({ ok: true })
 })
+
+test('a session that is locked for the present account is read whole, and another takes its place', async () => {
+  const { handTo, conversations } = createWorld()
+  const { conversationId, path = '', sessionId = '' } = await handTo('codex')
+  addCodexTurn(path, 'в2', 'о2')
+  const from = { provider: 'codex', sessionId, cwd: '/home/user/shop' } as const
+  const locked = { isLost: true, crossAccount: true, inChat: true } as const
+  const moved = await conversations.handoff({ conversationId, from, to: 'codex', history, ...locked })
+  expect(spokenTexts(moved.path ?? '').filter((text) => !isHandshake(text))).toEqual(['в1', 'о1', 'в2', 'о2'])
+  const sessions = moved.link?.links.filter(({ provider }) => provider === 'codex')
+  expect(sessions?.map((entry) => entry.sessionId)).toEqual([moved.sessionId])
+  expect(moved.sessionId).not.toBe(sessionId)
+})

@@ -100,14 +100,19 @@ export async function collectSource(
   head: LinkEntry,
   options: { tolerant?: boolean } = {},
 ): Promise<CollectedCanon | undefined> {
-  if (head.state === 'missing' || !run.adapters.adapterFor(head.provider).caps.canRead) {
-    return keptCanon(run, link, head.state === 'missing' ? GONE : UNREADABLE)
+  // A session that is only locked for the present account is still there to be read.
+  const isLocked = run.req.isLost && run.req.crossAccount
+  const isLost = head.state === 'missing' && !isLocked
+  if (isLost || !run.adapters.adapterFor(head.provider).caps.canRead) {
+    return keptCanon(run, link, isLost ? GONE : UNREADABLE)
   }
   run.progress('read', 0, 1)
   // A copy that can't be read says nothing of the session.
   const stored = await run.sidecars.readSidecarState(link.conversationId, stepProgress(run, 'readCopy'))
   try {
-    return await collectCanon(run, link, head, { ...options, stored })
+    const collected = await collectCanon(run, link, head, { ...options, stored })
+    // Another session takes its place.
+    return isLocked ? { ...collected, headPatch: undefined } : collected
   } catch (error) {
     // A program that is merely slow still has what was said last.
     const passes = error instanceof HistoryChanged || (error instanceof NoAnswerInTime && !run.req.history)
