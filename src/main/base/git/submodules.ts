@@ -226,7 +226,7 @@ export async function submoduleMerges(
 export async function howToJoinSubmodules(checkout: string, files: readonly string[], commit: string): Promise<string> {
   const merges = await submoduleMerges(checkout, files, commit)
   return merges.length > 0
-    ? `Подмодули сначала объедини в них самих, иначе чужие коммиты пропадут: ${merges.join('; ')}.`
+    ? `Сначала объедини подмодули в них самих: ${merges.join('; ')} — иначе чужие коммиты пропадут.`
     : ''
 }
 

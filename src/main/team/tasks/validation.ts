@@ -493,7 +493,7 @@ export class TaskValidation {
             : ''
         const joins =
           merges.length > 0 && !isRole
-            ? ` Подмодули в папке проекта остались такими, как у вас. Объедините их с результатом, иначе git commit -a уберёт его из проекта: ${merges.join('; ')}.`
+            ? ` Подмодули в папке проекта остались такими, как у вас. С результатом их объединит команда ${merges.join('; ')} — иначе git commit -a уберёт его из проекта.`
             : ''
         const accepted = `Результат принят. Push и deploy не выполнялись.${kept}${joins}`
         const message = await withLeftBehind(accepted, [record], toInstall)
