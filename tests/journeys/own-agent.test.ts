@@ -14,10 +14,12 @@ const typed = (run: AgentRun | undefined) => run?.input().map(({ data }) => data
 const brains = () => user.sessions('claude').filter(({ args }) => args.includes('-p'))
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-/** The answer of the agent program to the prompts that name the file. */
+/** In a prompt: the agent program answers with what the file says, as soon as it is there. */
+const answersBy = (file: string) => `; файл ${user.path(file)};`
+
 function answers(file: string, answer: unknown): string {
   user.write(file, answer)
-  return `; файл ${user.path(file)};`
+  return answersBy(file)
 }
 
 test('a task typed below the terminals goes into a new one, and its answer comes back', async () => {
@@ -54,14 +56,15 @@ test('the general agent makes a project, hands over the task and tells of the re
   user.write('.config/YeltoCode/settings.json', { ...settings, yeltWorkspacesRoot: root })
   const page = await user.start()
   await button(page, 'Общий YeltoAgent').click()
-  const inner = answers('inner', { reply: 'Сайт готов', send: [] })
-  const send = [{ workspaceId: 'new', name: 'Сайт', root: '', text: `сделай сайт${inner}` }]
+  const send = [{ workspaceId: 'new', name: 'Сайт', root: '', text: `сделай сайт${answersBy('inner')}` }]
   const input = page.getByRole('textbox', { name: 'Сообщение общему YeltoAgent' })
   await input.fill(`нужен сайт${answers('outer', { reply: 'Завожу проект', send })}`)
   await input.press('Enter')
   const tasks = page.getByRole('group', { name: 'Задачи воркспейсам' })
   await tasks.waitFor()
   user.write('outer', { reply: 'Всё сделано', send: [] })
+  // Only now: with the result the general agent is asked again at once.
+  user.write('inner', { reply: 'Сайт готов', send: [] })
   await tasks.getByText('Готово', { exact: true }).first().waitFor()
   await page.getByText('Всё сделано').waitFor()
   expect(existsSync(`${root}/сайт`)).toBe(true)

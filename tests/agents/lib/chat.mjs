@@ -1,6 +1,6 @@
 // The chat side that the stand-ins share: turns without a terminal, which the prompt steers.
 import { exec } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -69,7 +69,12 @@ export async function playTurn(sent, program, signal) {
   const steps = {
     __proto__: null,
     ответь: (text) => answerWith(text.replaceAll('\\n', '\n')),
-    файл: (path) => answerWith(readFileSync(path, 'utf8')),
+    /** A test may write the answer only when all else is ready. */
+    async файл(path) {
+      const read = () => existsSync(path) && readFileSync(path, 'utf8')
+      while (!read()) await wait(20)
+      answerWith(read())
+    },
     скажи: (text) => say(text),
     async думай(seconds) {
       const thought = program.thought()
