@@ -1,4 +1,5 @@
 import { existsSync, linkSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, fileToOpen, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
@@ -116,6 +117,41 @@ test('a folder in the place of a link has its own files, also where they are the
   copy.write({ 'agents/a.ts': 'agent\n' })
   expect((await app.ask('pane-a', 'start')).text).toContain('Файлы:\n  agents/a.ts\n')
   expect(main.read('shared/a.ts')).toBe('a\n')
+})
+
+test.each([
+  ['within the project', 'store', 'ссылка на месте папки'],
+  ['out of it', tmpdir(), 'ссылка наружу'],
+])('copies follow a project in which a link %s has taken the place of a folder', async (_where, target, reason) => {
+  const { main, app } = await openProject({ 'data/a.csv': '1\n', 'src.ts': 'before\n' })
+  const open = await app.launch('pane-a')
+  rmSync(main.path('data'), { recursive: true })
+  symlinkSync(target, main.path('data'))
+  main.write({ 'src.ts': 'loose\n' })
+  app.beginTurn('pane-a')
+  await vi.waitFor(() => expect(open.read('src.ts')).toBe('loose\n'), 5000)
+  const fresh = await app.launch('pane-b')
+  expect(fresh.read('src.ts')).toBe('loose\n')
+  expect([open, fresh].map((copy) => copy.read('data/a.csv'))).toEqual(['1\n', '1\n'])
+  expect(app.notes).toContain(`В копию не вошло: data (${reason}).`)
+
+  fresh.write({ 'new.ts': '' })
+  expect((await app.ask('pane-b', 'start')).code).toBe(0)
+  expect(main.git('status', '--porcelain')).toBe(' D data/a.csv\n M src.ts\n?? data')
+})
+
+test('skills that the user has moved behind a link reach a copy with work, and are none of it', async () => {
+  const skill = '.claude/skills/demo/SKILL.md'
+  const { main, app } = await openProject({ [skill]: 'before' })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'new.ts': '' })
+  rmSync(main.path('.claude/skills'), { recursive: true })
+  main.write({ '.agents/skills/demo/SKILL.md': 'after' })
+  symlinkSync('../.agents/skills', main.path('.claude/skills'))
+  app.beginTurn('pane-a')
+  await vi.waitFor(() => expect(copy.read(skill)).toBe('after'), 5000)
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.git('diff', '--name-only', 'HEAD^', 'HEAD')).toBe('new.ts')
 })
 
 test('work on what the user has begun takes his edit along, unless he went on with it', async () => {

@@ -125,11 +125,17 @@ async function looseEdits(repo: string): Promise<Committable> {
   await showSources(repo)
   const edits = await hidePrivateIn(repo)
   const paths: string[] = []
+  // Git adds none of them. The copy keeps the folder: for the link, what its agent has there besides would go too.
+  const behindLinks = edits.paths.filter((path) => isBehindLink(repo, path))
+  const skipped = new Set(behindLinks)
   for (const path of edits.paths) {
+    if (skipped.has(path)) continue
     const entry = await entryAt(join(repo, path))
     // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
     if (entry?.isDirectory()) continue
-    if (entry && entry.size > MOST_EDIT_BYTES) edits.left.push({ path, reason: 'больше 512 МБ' })
+    const replacesFolder = entry?.isSymbolicLink() && behindLinks.some((file) => file.startsWith(`${path}/`))
+    if (replacesFolder) edits.left.push({ path, reason: 'ссылка на месте папки' })
+    else if (entry && entry.size > MOST_EDIT_BYTES) edits.left.push({ path, reason: 'больше 512 МБ' })
     else paths.push(path)
   }
   return { ...edits, paths }
@@ -344,7 +350,12 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
   // A file comes before what is in the folder in its place: git takes them in no other order.
   const files = named.flat().sort()
   if (files.length === 0) return
-  const tree = await changedTree(repo, known, files.join('\0'), '--stdin')
+  // Git adds none of these. They were written into the copy from where the link leads.
+  const behindLinks = files.filter((path) => isBehindLink(repo, path))
+  const others = files.filter((path) => !behindLinks.includes(path))
+  let tree = await changedTree(repo, known, others.join('\0'), '--stdin')
+  const written = behindLinks.filter((path) => !isBehindLink(copy, path))
+  if (written.length > 0) tree = await changedTree(copy, tree, written.join('\0'), '--stdin')
   if (tree !== (await treeOf(copy, known))) await writeEdits(place, tree, [start, known, ...earlier])
 }
 
@@ -633,7 +644,7 @@ interface Changes {
 
 /** What the main folder has in place of a file, as git would store it. */
 async function standingAt(repo: string, path: string): Promise<Version> {
-  const entry = await entryAt(join(repo, path))
+  const entry = await entryIn(repo, path)
   // For a link git would read what it leads to.
   if (entry && !entry.isFile()) return 'no file'
   if (!entry) return ''
