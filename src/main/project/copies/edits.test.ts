@@ -168,6 +168,22 @@ test('work on what the user has begun takes his edit along, unless he went on wi
   expect(main.git('status', '--porcelain')).toBe('D  gone.ts\n?? loose.ts')
 })
 
+test('what the user has begun is kept when an agent removes or renames its file, and he hears where', async () => {
+  const { main, app } = await openProject({ 'lib/gone.ts': 'a\n', 'old.ts': 'a\nb\nc\n', 'app.conf': 'a\n' })
+  const edits = { 'lib/gone.ts': 'a\nначато\n', 'old.ts': 'a\nb\nc\nначато\n' }
+  main.write({ ...edits, 'app.conf': 'свой\n' })
+  const copy = await app.launch('pane-a')
+  copy.git('rm', '-q', 'lib/gone.ts')
+  copy.git('mv', 'old.ts', 'new.ts')
+  copy.git('rm', '-q', '--cached', 'app.conf')
+  const { text } = await app.ask('pane-a', 'start')
+  const [, files, folder = ''] = /правки: (.+?)\. У переименованных .* лежат в (.+)\. Скажи ему/.exec(text) ?? []
+  expect(files).toBe('lib/gone.ts, old.ts')
+  expect(Object.keys(edits).map(folderAt(folder).read)).toEqual(Object.values(edits))
+  expect(['lib/gone.ts', 'old.ts'].map(main.has)).toEqual([false, false])
+  expect([main.read('new.ts'), main.read('app.conf')]).toEqual([edits['old.ts'], 'свой\n'])
+})
+
 test('work in another place of a file leaves the line that the user is writing as loose as it was', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\n\n\nconst price = ' })
   own.commit({ 'price.ts': 'A\nb\nc\n\n\nconst price = ' })

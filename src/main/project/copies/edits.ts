@@ -2,7 +2,8 @@
 // nothing that he hasn't committed himself. A release lifts that commit out of the copy's history before it carries the
 // work over, and brings the edits anew afterwards.
 
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
@@ -613,6 +614,8 @@ export interface Way {
   inTheWay: string[]
   /** those whose edits the agent has worked on: its commits have them now */
   taken: string[]
+  /** Those with edits that the agent has removed or renamed, as the user had them. */
+  removed?: { paths: string[]; keptIn: string }
   /** databases that the new commits change too, and that stay as the user has them */
   databases?: string[]
 }
@@ -720,6 +723,13 @@ export async function moveBeside(
   // To look at the files takes a while in a large project.
   if (!(await isStill())) throw new MovedOnError()
   if (way.inTheWay.length > 0) return way
+  const { paths = [], keptIn = '' } = way.removed ?? {}
+  // First: where he saves one after this, nothing is removed.
+  for (const path of paths) {
+    const kept = join(keptIn, path)
+    await mkdir(dirname(kept), { recursive: true, mode: PRIVATE_FOLDER })
+    await copyFile(join(repo, path), kept)
+  }
   await moveWith(repo, start.tip, commit, changes, () => wholly(repo, commit, move)).catch(async (error: unknown) => {
     throw (await isStill()) ? error : new MovedOnError()
   })
@@ -881,6 +891,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
   const inIndex = await differing(repo, 'diff-index', '--cached', tip, '--')
   const changed = await changedSince(repo, tip)
   const way: Way = { inTheWay: [], taken: [] }
+  const removed: string[] = []
   const toWrite: (Omit<Rewrite, 'wanted'> & { version: Version; standing?: Version })[] = []
   const staged: Staged = { coming: [], moved: [], stayed: [] }
   const coming = await differences(repo, tip, commit)
@@ -938,7 +949,8 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     else way.inTheWay.push(path)
     // Only taken out of git, the file stays with his edits.
     const isKept = !after && (await entryIn(copy, path))
-    if (!isKept && (!both || idOf(both) === idOf(after))) way.taken.push(path)
+    if (!after && !isKept) removed.push(path)
+    else if (after && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
   const { rewrites, staged: beside } = await besideUnknown(place, [tip, commit], coming, changed, records)
@@ -955,6 +967,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const both = isPartlyKnown && (await withUnknown(place, path, own, [standing, version]))
     rewrites.push({ ...file, wanted: both || (await contentOf(repo, path, version)) })
   }
+  if (removed.length > 0) way.removed = { paths: removed, keptIn: join(await discardDirOf(repo), randomUUID()) }
   if (records.size > 0) way.databases = [...new Set([...records].map(databaseOf))]
   return { way, staged, rewrites }
 }

@@ -104,6 +104,7 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
   left: LeftOut[]
   /** the user's own loose edits on which the agent has built: they are in its commits now */
   taken: string[]
+  removed: Way['removed']
   /** databases with records of the user's, which stay as he has them */
   databases: string[]
   /** the branch on which the agent had made the work, when that was not the copy's own */
@@ -484,6 +485,7 @@ async function carryOver(
   }
   const fresh = commit !== tip
   let taken: string[] = []
+  let removed: Way['removed']
   let databases: string[] = []
   if (fresh) {
     const links = await linksIn(commit, paneCopy)
@@ -507,7 +509,7 @@ async function carryOver(
       const way = await whenUnlocked(() => withGitTurn(repo, step))
       if (!way) return blocked('Окно закрыто, его работа осталась в копии.')
       if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay)
-      ;({ taken, databases = [] } = way)
+      ;({ taken, removed, databases = [] } = way)
     } catch (error) {
       // What is new there would look taken back.
       if (error instanceof MovedOnError) return carryOver(paneCopy, order, found)
@@ -532,6 +534,7 @@ async function carryOver(
     withoutHooks,
     left,
     taken,
+    removed,
     databases,
   }
 }

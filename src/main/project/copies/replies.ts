@@ -296,7 +296,7 @@ export function releasedReply(
   rules: string,
 ) {
   const [beside, failure] = typeof contents === 'string' ? [NOTHING, contents] : [contents, '']
-  const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks } = released
+  const { commit, target, upstream, otherBranch, unreleasedBranch, incoming, fresh, withoutHooks, removed } = released
   const { takenOut, taken, undone, edits, unsent, goneUpstream, submodules, tags = [], migrations = [] } = released
   const cmd = releaseCommand()
   const differing = differences(repo, released, beside, failure)
@@ -322,6 +322,8 @@ export function releasedReply(
     ...differing,
     taken.length > 0 &&
       `Твоя работа продолжает правки, которые пользователь не закоммитил; теперь они в её коммитах: ${named(taken)}. Скажи ему об этом.`,
+    removed &&
+      `Твоя работа удалила или переименовала файлы, в которых у пользователя были незакоммиченные правки: ${named(removed.paths)}. У переименованных они теперь в её коммитах. Прежние версии всех этих файлов лежат в ${removed.keptIn}. Скажи ему об этом.`,
     edits.length > 0 &&
       `В основной папке есть незакоммиченные правки пользователя, в сборку попадут и они: ${named(edits)}. Без его согласия их не коммить. В push их не будет: если твоя работа на них опирается (функция, импорт) или вы оба ставили пакеты, до push один раз спроси его, закоммитить ли их там. Если выкатка берёт файлы этой папки (npm publish, rsync), тоже сначала спроси.`,
     tags.length > 0 && sayTags(tags),
