@@ -1,7 +1,6 @@
 // What git ignores in a checkout. A copy that goes to another branch keeps the rules that this one never had: else the reports
 // and databases of its tests would be new files there, and count as its agent's work.
 
-import { lstatSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import { isThere } from '#shared/platform'
@@ -10,16 +9,7 @@ import { GitError, type GitOptions } from './process.ts'
 import { placesOf } from './reflog.ts'
 import { type BranchTip, gitDirOf } from './repository.ts'
 import { gitLineOrEmpty, gitList, runGitBytes } from './runner.ts'
-
-/** Git knows no such file there, and such a path ends it at once, whatever else it was asked. */
-export const isBehindLink = (checkout: string, path: string): boolean =>
-  path
-    .split('/')
-    .slice(0, -1)
-    .some((_, at, folders) => {
-      const folder = join(checkout, ...folders.slice(0, at + 1))
-      return lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()
-    })
+import { behindLinks } from './working-tree.ts'
 
 /** Those of the files that the rules of a checkout ignore, and that it doesn't track. None that lies behind a link there. */
 export async function ignoredAmong(
@@ -34,8 +24,9 @@ export async function ignoredAmong(
   } catch (error) {
     // Git ends with a failure when it ignores none of them.
     if (!(error instanceof GitError && error.stderr.includes('beyond a symbolic link'))) return new Set()
-    const others = paths.filter((path) => !isBehindLink(checkout, path))
-    return others.length < paths.length ? ignoredAmong(checkout, others, env) : new Set()
+    const linked = await behindLinks(checkout, paths)
+    const others = paths.filter((path) => !linked.has(path))
+    return linked.size > 0 ? ignoredAmong(checkout, others, env) : new Set()
   }
 }
 

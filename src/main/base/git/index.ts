@@ -17,7 +17,7 @@ export { goEnvironment, goWorkspaceFor } from './go-workspace.ts'
 export { agentGitEnvironment, guardFor, hooksEnvironment, leavesOutHooks, type OwnStep } from './guard.ts'
 export { commitAsAuthor, isRefusedByHook } from './hook-commits.ts'
 export { hooksDirOf } from './hooks.ts'
-export { ignoredAmong, ignoredBefore, isBehindLink, keepRules, rulesFor } from './ignored.ts'
+export { ignoredAmong, ignoredBefore, keepRules, rulesFor } from './ignored.ts'
 export { openJournal } from './journal.ts'
 export { HOW_TO_JOIN_MIGRATIONS, howToJoinDrizzle, partedMigrations } from './migrations.ts'
 export { keepToFiles } from './moved-branch.ts'
@@ -112,12 +112,14 @@ export {
 } from './unasked.ts'
 export {
   authorIn,
+  behindLinks,
   changedEntries,
   changedInCopied,
   conflictedFiles,
   conflictsIn,
   filesOf,
   filtersOf,
+  isBehindLink,
   knowsAuthor,
   looseEntries,
   overlookedIn,

@@ -17,11 +17,11 @@ import {
 import { buildsIn, isOfBuild } from './builds.ts'
 import { DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
-import { ignoredAmong, ignoredBefore, isBehindLink } from './ignored.ts'
+import { ignoredAmong, ignoredBefore } from './ignored.ts'
 import { gitDirOf, isAgentsCopy } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { isLeftBehind, submoduleMerges } from './submodules.ts'
-import { addToIndex, changedEntries, filtersOf, fitsOnLine, replacedByFolders } from './working-tree.ts'
+import { addToIndex, changedEntries, filtersOf, fitsOnLine, isBehindLink, replacedByFolders } from './working-tree.ts'
 
 const MB = 1024 * 1024
 /** What is larger is data more often than source. */
@@ -370,7 +370,7 @@ export async function committable(dir: string, original?: string): Promise<Commi
   const listed: NewFile[] = []
   for (const file of await newFilesOf(dir, named, left)) {
     // Given to the copy, such a file is for the user to commit.
-    const isGiven = original && !isBehindLink(original, file.path) && (await isSameIn(original, dir, file.path))
+    const isGiven = original && !(await isBehindLink(original, file.path)) && (await isSameIn(original, dir, file.path))
     if (!isGiven) listed.push(file)
   }
   const isAnyGone = entries.some(({ letters }) => letters.includes('D'))

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { lstat, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { fileDigest, isThere } from '#shared/platform'
 import { runGitWithoutHooks } from './hooks.ts'
 import { plainFilesIn } from './index-file.ts'
@@ -110,11 +110,14 @@ export async function replacedByFolders(dir: string, paths: readonly string[]): 
   return folders
 }
 
-/** Those of the paths in whose folder's place a link stands by now, wherever that leads. */
-async function behindLinks(dir: string, paths: readonly string[]): Promise<string[]> {
-  const known = new Map<string, Promise<boolean>>([['.', Promise.resolve(false)]])
+/**
+ * Those of the paths that lie behind a link, wherever that leads. Git knows no such file, and such a path ends it at once, whatever
+ * else it was asked.
+ */
+export async function behindLinks(dir: string, paths: readonly string[]): Promise<Set<string>> {
+  const known = new Map<string, Promise<boolean>>([['', Promise.resolve(false)]])
   const isBehind = (path: string): Promise<boolean> => {
-    const folder = dirname(path)
+    const folder = path.slice(0, Math.max(path.lastIndexOf('/'), 0))
     const found =
       known.get(folder) ??
       lstat(join(dir, folder)).then(
@@ -125,8 +128,11 @@ async function behindLinks(dir: string, paths: readonly string[]): Promise<strin
     return found
   }
   const are = await Promise.all(paths.map(isBehind))
-  return paths.filter((_, at) => are[at])
+  return new Set(paths.filter((_, at) => are[at]))
 }
+
+export const isBehindLink = async (dir: string, path: string): Promise<boolean> =>
+  (await behindLinks(dir, [path])).has(path)
 
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
 export async function addToIndex(dir: string, paths: readonly string[]): Promise<void> {

@@ -86,7 +86,7 @@ test('a file on which the agent works stays where the user has put a folder in i
 
 test.each([
   ['folder in the place of a file', 'lib', 'lib/a.ts'],
-  ['file in the place of a folder', 'lib/a.ts', 'lib'],
+  ['file in the place of a folder', 'lib/inner/a.ts', 'lib'],
 ])('what the agent does in a new %s outlives the release, which waits for the user', async (_what, former, path) => {
   const { main, app } = await openProject({ [former]: 'before\n' })
   rmSync(main.path('lib'), { recursive: true })
@@ -148,6 +148,9 @@ test('skills that the user has moved behind a link reach a copy with work, and a
   rmSync(main.path('.claude/skills'), { recursive: true })
   main.write({ '.agents/skills/demo/SKILL.md': 'after' })
   symlinkSync('../.agents/skills', main.path('.claude/skills'))
+  await app.changeProject(main.root, ['.claude/skills/new'], async () =>
+    main.write({ '.agents/skills/new/SKILL.md': '' }),
+  )
   app.beginTurn('pane-a')
   await vi.waitFor(() => expect(copy.read(skill)).toBe('after'), 5000)
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
@@ -169,16 +172,24 @@ test('work on what the user has begun takes his edit along, unless he went on wi
 })
 
 test('what the user has begun is kept when an agent removes or renames its file, and he hears where', async () => {
-  const { main, app } = await openProject({ 'lib/gone.ts': 'a\n', 'old.ts': 'a\nb\nc\n', 'app.conf': 'a\n' })
-  const edits = { 'lib/gone.ts': 'a\nначато\n', 'old.ts': 'a\nb\nc\nначато\n' }
+  const { main, app } = await openProject({
+    'lib/gone.ts': 'a\n',
+    'old.ts': 'a\nb\nc\n',
+    page: 'a\n',
+    'app.conf': 'a\n',
+  })
+  const edits = { 'lib/gone.ts': 'a\nначато\n', 'old.ts': 'a\nb\nc\nначато\n', page: 'начато\n' }
   main.write({ ...edits, 'app.conf': 'свой\n' })
   const copy = await app.launch('pane-a')
   copy.git('rm', '-q', 'lib/gone.ts')
   copy.git('mv', 'old.ts', 'new.ts')
+  rmSync(copy.path('page'))
+  copy.write({ 'page/index.ts': '' })
   copy.git('rm', '-q', '--cached', 'app.conf')
+  await app.ask('pane-a', 'start', {}, () => false) // the script has given up
   const { text } = await app.ask('pane-a', 'start')
   const [, files, folder = ''] = /правки: (.+?)\. У переименованных .* лежат в (.+)\. Скажи ему/.exec(text) ?? []
-  expect(files).toBe('lib/gone.ts, old.ts')
+  expect(files).toBe('lib/gone.ts, old.ts, page')
   expect(Object.keys(edits).map(folderAt(folder).read)).toEqual(Object.values(edits))
   expect(['lib/gone.ts', 'old.ts'].map(main.has)).toEqual([false, false])
   expect([main.read('new.ts'), main.read('app.conf')]).toEqual([edits['old.ts'], 'свой\n'])

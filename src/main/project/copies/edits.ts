@@ -11,6 +11,7 @@ import {
   authorshipOf,
   type BranchTip,
   BUILT,
+  behindLinks,
   type Committable,
   changedEntries,
   chosenBranch,
@@ -52,7 +53,7 @@ import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } fro
 import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import { ownRecordsAmong } from './own-records.ts'
-import type { PaneCopy } from './pane-copy.ts'
+import type { Found, PaneCopy } from './pane-copy.ts'
 import { idOf, joined, joinedLists } from './text-merge.ts'
 import { type Content, contentAt, entryAt, isBuiltIn, kindOfGenerated, replaceContent } from './working-tree.ts'
 
@@ -70,7 +71,8 @@ const MOST_EDIT_BYTES = 512 * 1024 * 1024
 const treeOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).tree
 
 /** What stands behind a link is another file: that link goes where a folder comes in its place. */
-const entryIn = async (dir: string, path: string) => (isBehindLink(dir, path) ? undefined : entryAt(join(dir, path)))
+const entryIn = async (dir: string, path: string) =>
+  (await isBehindLink(dir, path)) ? undefined : entryAt(join(dir, path))
 
 type Kind = Parameters<typeof refForCopy>[1]
 
@@ -127,14 +129,13 @@ async function looseEdits(repo: string): Promise<Committable> {
   const edits = await hidePrivateIn(repo)
   const paths: string[] = []
   // Git adds none of them. The copy keeps the folder: for the link, what its agent has there besides would go too.
-  const behindLinks = edits.paths.filter((path) => isBehindLink(repo, path))
-  const skipped = new Set(behindLinks)
+  const linked = await behindLinks(repo, edits.paths)
   for (const path of edits.paths) {
-    if (skipped.has(path)) continue
+    if (linked.has(path)) continue
     const entry = await entryAt(join(repo, path))
     // A release moves a submodule's entry and not its checkout: taken from there, it would take the release back.
     if (entry?.isDirectory()) continue
-    const replacesFolder = entry?.isSymbolicLink() && behindLinks.some((file) => file.startsWith(`${path}/`))
+    const replacesFolder = entry?.isSymbolicLink() && [...linked].some((file) => file.startsWith(`${path}/`))
     if (replacesFolder) edits.left.push({ path, reason: 'ссылка на месте папки' })
     else if (entry && entry.size > MOST_EDIT_BYTES) edits.left.push({ path, reason: 'больше 512 МБ' })
     else paths.push(path)
@@ -344,6 +345,8 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
   const [start = '', ...earlier] = await parentsOf(copy, known)
   const named = await Promise.all([
     gitList(repo, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...paths]),
+    // What is new behind a link git names only here.
+    gitList(copy, ['ls-files', '--others', '--exclude-standard', '-z', '--', ...paths]),
     // Also what the user has committed by now: the copy gets the commits later.
     gitList(repo, ['diff', '--name-only', '--no-renames', '-z', known, '--', ...paths]),
     gitList(copy, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', start, known, '--', ...paths]),
@@ -352,10 +355,10 @@ export async function noteGiven(place: Place, paths: readonly string[]): Promise
   const files = named.flat().sort()
   if (files.length === 0) return
   // Git adds none of these. They were written into the copy from where the link leads.
-  const behindLinks = files.filter((path) => isBehindLink(repo, path))
-  const others = files.filter((path) => !behindLinks.includes(path))
+  const [linked, linkedToo] = [await behindLinks(repo, files), await behindLinks(copy, files)]
+  const others = files.filter((path) => !linked.has(path))
   let tree = await changedTree(repo, known, others.join('\0'), '--stdin')
-  const written = behindLinks.filter((path) => !isBehindLink(copy, path))
+  const written = [...linked].filter((path) => !linkedToo.has(path))
   if (written.length > 0) tree = await changedTree(copy, tree, written.join('\0'), '--stdin')
   if (tree !== (await treeOf(copy, known))) await writeEdits(place, tree, [start, known, ...earlier])
 }
@@ -614,8 +617,7 @@ export interface Way {
   inTheWay: string[]
   /** those whose edits the agent has worked on: its commits have them now */
   taken: string[]
-  /** Those with edits that the agent has removed or renamed, as the user had them. */
-  removed?: { paths: string[]; keptIn: string }
+  removed?: Found['removed']
   /** databases that the new commits change too, and that stay as the user has them */
   databases?: string[]
 }
@@ -785,7 +787,7 @@ export async function moveBesideSame(
   for (const path of inTheWay) {
     const change = coming.get(path)
     // What he has chosen for his next commit would go, and behind a link is another file.
-    if (!change || inIndex.has(path) || isBehindLink(repo, path)) continue
+    if (!change || inIndex.has(path) || (await isBehindLink(repo, path))) continue
     const [before, after] = change
     const generated = await kindOfGenerated(repo, path)
     const isOwnBuild = after !== '' && (generated === 'routes' || (await isBuiltIn(repo, path))) // git would remove it
@@ -924,7 +926,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const chosen = inIndexNow !== undefined && (await joinedHere(repo, path, inIndexNow, before, after))
     if (chosen && idOf(chosen) !== idOf(after)) staged.moved.push(indexEntry(commit, path, chosen))
     // He has put a link in the place of its folder, and what that leads to is another file.
-    if (isBehindLink(repo, path)) {
+    if (await isBehindLink(repo, path)) {
       if (after) way.inTheWay.push(path)
       continue
     }
@@ -948,7 +950,7 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     else if (generated === 'routes' || (await isBuiltIn(repo, path))) continue
     else way.inTheWay.push(path)
     // Only taken out of git, the file stays with his edits.
-    const isKept = !after && (await entryIn(copy, path))
+    const isKept = !after && (await entryIn(copy, path))?.isFile()
     if (!after && !isKept) removed.push(path)
     else if (after && (!both || idOf(both) === idOf(after))) way.taken.push(path)
   }

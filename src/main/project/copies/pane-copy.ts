@@ -27,6 +27,8 @@ export interface Found {
   takenOut: string[]
   /** those that he has set on commits with the user's loose edits */
   tags?: string[]
+  /** files with loose edits of the user's that his work has removed or renamed, and the folder that has them as the user did */
+  removed?: { paths: string[]; keptIn: string }
 }
 
 /** A linked worktree on a branch of its own, in which one pane's agent works. */

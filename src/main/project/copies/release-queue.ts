@@ -161,7 +161,7 @@ export class ReleaseQueue {
     if (copy) {
       const answer = await this.release(key, copy, order)
       // The script may have given up: then the agent hears it with the next answer.
-      if (wanted() || !copy.found?.differs) {
+      if (wanted() || !(copy.found?.differs || copy.found?.removed)) {
         copy.found = undefined
         void this.deps.registry.save()
       }

@@ -85,7 +85,7 @@ export interface ReleaseOrder {
   isWanted(): boolean
 }
 
-export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' | 'migrations' | 'takenOut' | 'tags'> {
+export interface Released extends Omit<Found, 'asLeft' | 'given' | 'hooked'> {
   kind: 'released'
   commit: string
   /** the main folder's branch */
@@ -104,7 +104,6 @@ export interface Released extends Pick<Found, 'differs' | 'undone' | 'incoming' 
   left: LeftOut[]
   /** the user's own loose edits on which the agent has built: they are in its commits now */
   taken: string[]
-  removed: Way['removed']
   /** databases with records of the user's, which stay as he has them */
   databases: string[]
   /** the branch on which the agent had made the work, when that was not the copy's own */
@@ -485,7 +484,6 @@ async function carryOver(
   }
   const fresh = commit !== tip
   let taken: string[] = []
-  let removed: Way['removed']
   let databases: string[] = []
   if (fresh) {
     const links = await linksIn(commit, paneCopy)
@@ -509,7 +507,8 @@ async function carryOver(
       const way = await whenUnlocked(() => withGitTurn(repo, step))
       if (!way) return blocked('Окно закрыто, его работа осталась в копии.')
       if (way.inTheWay.length > 0) return blocked(BEING_EDITED, way.inTheWay)
-      ;({ taken, removed, databases = [] } = way)
+      ;({ taken, databases = [] } = way)
+      if (way.removed) found.removed = way.removed
     } catch (error) {
       // What is new there would look taken back.
       if (error instanceof MovedOnError) return carryOver(paneCopy, order, found)
@@ -534,7 +533,6 @@ async function carryOver(
     withoutHooks,
     left,
     taken,
-    removed,
     databases,
   }
 }
