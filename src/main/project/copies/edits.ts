@@ -905,10 +905,12 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const [one, other] = await Promise.all([path, former].map((each) => entryAt(join(repo, each))))
     return one !== undefined && one.ino === other?.ino
   }
-  /** A folder whose place a file takes is none: git itself refuses where anything in it would be lost. */
+  /** He has staged a new file there: git would remove it without a word. */
+  const hasNew = (folder: string) => [...inIndex].some(([path, [before]]) => !before && path.startsWith(`${folder}/`))
+  /** A folder whose place a file takes is none: git itself refuses where any other file in it would be lost. */
   const isObstacle = async (path: string) => {
     const entry = await entryIn(repo, path)
-    return entry !== undefined && !entry.isDirectory() && !(await isRenamed(path))
+    return entry?.isDirectory() ? hasNew(path) : entry !== undefined && !(await isRenamed(path))
   }
   const records = await ownRecordsAmong(repo, coming, changed)
   for (const [path, [before, after]] of coming) {
