@@ -10,6 +10,7 @@ import {
   startRouterService,
 } from '#main/online/router/testing'
 import { opencodeScreenStatus } from '#main/programs/harness'
+import { runEngine } from '#main/programs/one-shot'
 import { opencodeCliMajor } from '#main/programs/sessions'
 import { startChats } from './managed-chats.ts'
 import { PANE, type RealPanes, startPanes } from './panes.ts'
@@ -32,6 +33,9 @@ afterEach(async () => {
   configuration.routerApi = ''
 })
 
+/** The user's settings, which win over the environment. */
+const OWN_GATEWAY = { env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:9', ANTHROPIC_AUTH_TOKEN: 'own' } }
+
 const shows = (text: string) => panes.rows().some((row) => row.includes(text))
 const lastMessages = ({ body }: ChatRequest) => JSON.stringify(body.messages.slice(-3))
 const calls = (...paths: string[]) =>
@@ -52,6 +56,7 @@ const calls = (...paths: string[]) =>
 test('Claude Code works through the bridge: text, two tools at once, a picture, a stop in the middle', async () => {
   const state = { hasCompletedOnboarding: true, projects: { [panes.project]: { hasTrustDialogAccepted: true } } }
   panes.write('.claude.json', JSON.stringify(state))
+  panes.write('.claude/settings.json', JSON.stringify(OWN_GATEWAY))
   panes.write('project/one.txt', 'сирень')
   panes.write('project/two.png', readFileSync('docs/window.png') as never)
   panes.write('project/three.txt', 'клён')
@@ -99,6 +104,23 @@ test('Claude Code works through the bridge: text, two tools at once, a picture, 
   await panes.until(() => shows('Начало'))
   panes.press('\x1b')
   expect(await turns.at(-1)?.completed).toBe(false)
+})
+
+test("chats and single questions go to the router, not to the user's own gateway", async () => {
+  panes.write('.claude/settings.json', JSON.stringify(OWN_GATEWAY))
+  await router.requests['router:setClaudeDefault'](true)
+  const chats = startChats({
+    ...panes,
+    modelUrl: service.api,
+    netPlan: ({ chatId, cwd }) => panes.network.planSpawn({ paneId: chatId, agent: 'claude', cwd }),
+  })
+  const { id: chatId } = await chats.manager.create({ cwd: panes.project, engine: 'claude' })
+  await chats.manager.send({ chatId, text: 'привет' })
+  await panes.until(() => chats.ends()[0]).finally(() => chats.close())
+  expect(chats.ends()[0]?.status).toBe('ok')
+  const env = (await panes.network.envForProvider('claude'))!
+  const question = { engine: 'claude', system: 'Роль', user: 'привет', cwd: panes.home, env } as const
+  expect(await runEngine(question)).toEqual({ ok: true, text: 'Готово' })
 })
 
 test('Claude Code on the router asks before a risky command as it usually does, whatever its mode', async () => {

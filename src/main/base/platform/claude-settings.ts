@@ -2,6 +2,7 @@ import { constants, existsSync } from 'node:fs'
 import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, textOrEmpty } from '#shared/base'
+import { platform } from '#shared/platform'
 import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/programs/settings'
 import { claudeHome } from './data-roots.ts'
 import { inFileTurn } from './foreign-file.ts'
@@ -128,3 +129,13 @@ export const withoutUncheckedMode = ({
   ANTHROPIC_BASE_URL,
 }: Record<string, string> = {}): { disableAutoMode?: string } =>
   isOwnService(ANTHROPIC_BASE_URL) ? { disableAutoMode: 'disable' } : {}
+
+/** In which Claude Code gets the token of our model service where the user's settings would overwrite the usual variable. */
+export const CLAUDE_TOKEN = 'YELTO_CLAUDE_TOKEN'
+
+/**
+ * For `apiKeyHelper`: prints the key in that variable. Claude Code runs it time and again. Outside Windows an upgrade may
+ * meanwhile remove the Node.js that we run on.
+ */
+export const keyCommand = (variable: string): string =>
+  platform.isWindows ? `"${process.execPath}" -p process.env.${variable}` : `printenv ${variable}`

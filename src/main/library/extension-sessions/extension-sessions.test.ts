@@ -191,8 +191,8 @@ test('Claude Code pays with the key of the chosen provider and keeps no other si
   const account = { ANTHROPIC_API_KEY: '', ANTHROPIC_MODEL: 'other', HTTPS_PROXY: 'http://guard' }
   const launch = await app.launch('p', 'claude', copy, {
     mainFolder: app.project,
-    env: { ...account, ANTHROPIC_AUTH_TOKEN: 'router' },
-    pinnedEnv: account,
+    env: { ...account, ANTHROPIC_AUTH_TOKEN: 'router', YELTO_CLAUDE_TOKEN: 'router' },
+    pinnedEnv: { ...account, YELTO_CLAUDE_TOKEN: 'router' },
     settingsEnv: account,
   })
   const signedIn = {

@@ -1,8 +1,8 @@
+import { CLAUDE_TOKEN, keyCommand } from '#main/base/platform'
 import type { Credential, ExtensionManager } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 import { withoutVendor } from '#main/programs/network'
 import type { ExtensionSelection } from '#shared/library/items'
-import { platform } from '#shared/platform'
 
 export type Engine = ExtensionSelection['engine']
 type Env = Record<string, string>
@@ -17,7 +17,7 @@ const KEY_VARIABLE = 'YELTO_EXTENSION_AI_KEY'
 const CLAUDE_ACCOUNT = /^(?:ANTHROPIC_|CLAUDE_AUTOCOMPACT_|CLAUDE_CODE_(?!PLUGIN_))/
 
 const withoutAccount = (env: Env = {}): Env =>
-  Object.fromEntries(Object.entries(env).filter(([name]) => !CLAUDE_ACCOUNT.test(name)))
+  Object.fromEntries(Object.entries(env).filter(([name]) => name !== CLAUDE_TOKEN && !CLAUDE_ACCOUNT.test(name)))
 
 /** The session pays with the key of the provider that the user has chosen, and has no other sign-in. */
 export async function withAiProvider(
@@ -44,10 +44,6 @@ export async function withAiProvider(
   }
 }
 
-/** Claude Code runs it time and again. Outside Windows an upgrade may meanwhile remove the Node.js that we run on. */
-const keyCommand = () =>
-  platform.isWindows ? `"${process.execPath}" -p process.env.${KEY_VARIABLE}` : `printenv ${KEY_VARIABLE}`
-
 /**
  * In a terminal Claude Code asks about a key in its environment, and recommends "No": then it would send the user's own
  * login to the service. A key that a command names it takes without a question.
@@ -60,7 +56,7 @@ export function withKeyCommand({ env, settingsEnv, ...plan }: NetPlan): NetPlan 
     ...plan,
     env: { ...others, ...hidden, [KEY_VARIABLE]: key },
     settingsEnv: { ...settingsEnv, ...hidden },
-    apiKeyHelper: keyCommand(),
+    apiKeyHelper: keyCommand(KEY_VARIABLE),
   }
 }
 

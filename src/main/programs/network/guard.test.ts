@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, execSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import {
@@ -660,6 +660,27 @@ test('the router account is offered and launched only through its hooks', async 
   claude.mockResolvedValue({ block: 'Баланс пуст.' })
   expect((await plan()).block).toMatch(/^Баланс пуст\. Панель не запущена: /)
   await expect(guard.envForProvider('claude')).rejects.toThrow(/^Баланс пуст\.$/)
+})
+
+test('Claude Code signs in to the router also where its settings have a token for another service', async () => {
+  const bridge = { env: { ANTHROPIC_AUTH_TOKEN: 'bridge' }, settingsEnv: {}, model: 'm' }
+  const [yes, chosen] = [async () => true, () => 'm']
+  const hooks = { ready: yes, reachable: yes, model: chosen, opencodeModel: chosen, opencode: async () => undefined }
+  guard.setRouterHooks({ ...hooks, claude: async () => bridge })
+  await guard.setPolicy({ claudeAccountId: CLAUDE_ROUTER_ID })
+  const write = (place: string) => {
+    mkdirSync(join(place, '.claude'), { recursive: true })
+    writeFileSync(join(place, '.claude/settings.json'), JSON.stringify({ env: { ANTHROPIC_AUTH_TOKEN: 'own' } }))
+  }
+  const project = join(folder, 'project')
+  write(project)
+  const { env, settingsEnv, apiKeyHelper } = await plan('claude', { cwd: project })
+  expect(settingsEnv).toEqual({ ANTHROPIC_AUTH_TOKEN: '' })
+  expect(execSync(apiKeyHelper!, { env: { ...env, ...settingsEnv }, encoding: 'utf8' })).toBe('bridge\n')
+  // Only that project's.
+  expect([await plan(), await guard.envForProvider('claude')]).toEqual([expect.objectContaining(bridge), bridge.env])
+  write(folder)
+  expect([(await plan()).env, await guard.envForProvider('claude')]).toEqual([env, env])
 })
 
 describe('the tunnel engine', () => {

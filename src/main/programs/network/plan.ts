@@ -5,6 +5,7 @@ import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/har
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
+import { withRouterToken } from './accounts/other-sign-in.ts'
 import { ownService } from './own-service.ts'
 import type { PaneStart } from './pane-starts.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
@@ -74,11 +75,16 @@ const notSignedIn = ({ name, secret }: NetAccount): string =>
 
 /** The three questions of those who start an agent program or ask a model vendor. */
 export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
-  async function routerPart(): Promise<Partial<SpawnPlan>> {
-    const hooks = router()
-    if (!hooks) return { block: `${NO_ROUTER} — попробуйте через пару секунд.` }
+  /** Nothing while the application has not started the router. */
+  async function routerLaunch(cwd?: string) {
+    const launch = await router()?.claude()
+    return launch && 'env' in launch ? withRouterToken(launch, cwd) : launch
+  }
+
+  async function routerPart(cwd?: string): Promise<Partial<SpawnPlan>> {
     try {
-      const launch = await hooks.claude()
+      const launch = await routerLaunch(cwd)
+      if (!launch) return { block: `${NO_ROUTER} — попробуйте через пару секунд.` }
       return 'block' in launch ? { block: launch.block + ROUTER_ADVICE } : launch
     } catch (error) {
       return { block: `Yelto Router: ${messageOf(error)}` }
@@ -96,7 +102,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
   }
 
   async function accountPart(account: NetAccount, launch: PlannedLaunch): Promise<Partial<SpawnPlan>> {
-    if (account.id === CLAUDE_ROUTER_ID) return routerPart()
+    if (account.id === CLAUDE_ROUTER_ID) return routerPart(launch.cwd)
     return (await accounts.loginOf(account, launch)) ?? { block: notSignedIn(account) }
   }
 
@@ -170,7 +176,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       if (!account) return env
       const launch =
         account.id === CLAUDE_ROUTER_ID
-          ? ((await router()?.claude()) ?? { block: NO_ROUTER })
+          ? ((await routerLaunch()) ?? { block: NO_ROUTER })
           : ((await accounts.loginOf(account)) ?? { block: notSignedIn(account) })
       if ('block' in launch) throw new Error(launch.block)
       return { ...env, ...launch.env }

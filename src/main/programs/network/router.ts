@@ -5,6 +5,7 @@ type Env = Record<string, string>
 export interface RouterLaunch {
   env: Env
   settingsEnv: Env
+  apiKeyHelper?: string
   model: string
 }
 

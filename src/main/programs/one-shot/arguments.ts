@@ -1,4 +1,4 @@
-import { codexConfig } from '#main/base/platform'
+import { CLAUDE_TOKEN, codexConfig, keyCommand } from '#main/base/platform'
 import { codexHome } from '#main/programs/sessions'
 import { objectOrEmpty, words } from '#shared/base'
 import type { ProgramWith } from '#shared/programs/harness'
@@ -28,7 +28,7 @@ interface ClaudeOptions {
 }
 
 /** Everybody on the machine can read a command line. */
-const SECRETS = ['CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_AUTH_TOKEN']
+const SECRETS = ['CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_AUTH_TOKEN', CLAUDE_TOKEN]
 
 /**
  * The user's own settings, which may name another proxy or another key, win over the environment, but not over these. His
@@ -44,6 +44,7 @@ function settingsArgs({ env = {} }: Pick<ClaudeOptions, 'env'>): string[] {
     env: { ...Object.fromEntries(told), CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1' },
     // A key that a command of the user prints would win over the account's token.
     ...(env.CLAUDE_CODE_OAUTH_TOKEN && { apiKeyHelper: '' }),
+    ...(env[CLAUDE_TOKEN] && { apiKeyHelper: keyCommand(CLAUDE_TOKEN) }),
   }
   return ['--settings', JSON.stringify(settings)]
 }

@@ -104,6 +104,13 @@ test("Claude Code goes by the chosen way and account, whatever the user's own se
     env: { ...told, CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1' },
     apiKeyHelper: '',
   })
+  // Of the model router, beside a token in those settings.
+  await runEngine(question({ env: { ...told, YELTO_CLAUDE_TOKEN: 'secret' } }))
+  expect(JSON.parse(argsOf(2)[argsOf(2).indexOf('--settings') + 1] ?? '')).toMatchObject({
+    env: told,
+    apiKeyHelper: 'printenv YELTO_CLAUDE_TOKEN',
+  })
+  expect(argsOf(2).join()).not.toContain('secret')
 })
 
 test('Codex answers in a file, or else in its output', async () => {

@@ -1,8 +1,9 @@
 import { join } from 'node:path'
-import { claudeConfigJson, claudeHome, readForeignObject } from '#main/base/platform'
+import { CLAUDE_TOKEN, claudeConfigJson, claudeHome, keyCommand, readForeignObject } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
 import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
 import { orMissing, readTextRetry } from '#shared/platform'
+import type { RouterLaunch } from '../router.ts'
 import { readClaudeOauth } from './sign-ins.ts'
 
 type Env = Record<string, string>
@@ -90,6 +91,22 @@ export async function withoutUnaskedKey(cwd?: string): Promise<Env> {
   // Another vendor must not get the login of his subscription instead. One with a key of its own gets neither.
   const needsKey = all.ANTHROPIC_BASE_URL && !all.ANTHROPIC_AUTH_TOKEN && !apiKeyHelper
   return isAllowed || needsKey ? {} : emptied(['ANTHROPIC_API_KEY'])
+}
+
+/**
+ * A token in the user's settings would win over the router's in the environment. Ours, which win over his, are written to a
+ * file, so they only name a command that prints the router's.
+ */
+export async function withRouterToken(launch: RouterLaunch, cwd?: string): Promise<RouterLaunch> {
+  if (!(await settingsIn(cwd)).env.ANTHROPIC_AUTH_TOKEN) return launch
+  const { ANTHROPIC_AUTH_TOKEN: token = '' } = launch.env
+  const hidden = { ANTHROPIC_AUTH_TOKEN: '' }
+  return {
+    ...launch,
+    env: { ...launch.env, ...hidden, [CLAUDE_TOKEN]: token },
+    settingsEnv: { ...launch.settingsEnv, ...hidden },
+    apiKeyHelper: keyCommand(CLAUDE_TOKEN),
+  }
 }
 
 /**
