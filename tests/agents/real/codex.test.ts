@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
-import { findCodexRollout } from '#main/programs/sessions'
+import { findCodexRollout, openDatabase } from '#main/programs/sessions'
 import { RESUME_GOAL } from '#shared/programs/harness'
 import { TITLE } from './model-service.ts'
 import { leaveNote, PANE, type RealPanes, startPanes } from './panes.ts'
@@ -74,6 +74,23 @@ test('takes five lines as one prompt, reports its turn and goes on with its sess
   await panes.submit('а теперь?')
   await panes.until(() => panes.completions().length === 2)
   expect(panes.model.requests.at(-1)?.prompts).toEqual([FIVE_LINES, 'а теперь?'])
+})
+
+test('starts only when another Codex has taken the earlier sessions in, about which it would write into its input line', async () => {
+  await start()
+  await panes.end()
+  const store = join(panes.home, '.codex')
+  const file = readdirSync(store).find((name) => /^state_\d+\.sqlite$/.test(name)) ?? expect.fail('no database')
+  const database = openDatabase(join(store, file))
+  onTestFinished(() => void database.close())
+  database.prepare("UPDATE backfill_state SET status = 'running', updated_at = ?").run(Math.floor(Date.now() / 1000))
+  panes.spawn({ agent: 'codex' })
+  const submitted = panes.submit('ответь 42')
+  await sleep(5000) // Codex looks twice in this time
+  database.exec("UPDATE backfill_state SET status = 'complete'")
+  expect(await panes.ready()).toBe(true)
+  expect(await submitted).toEqual({ ok: true })
+  expect(panes.terminals.getBuffer(PANE)).not.toContain('backfill')
 })
 
 test('reports its turns also when the conversation is too long for a notify program', async () => {

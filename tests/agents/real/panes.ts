@@ -89,8 +89,8 @@ export async function startPanes() {
     paneHands,
     conversations: { fileOf: async () => undefined, panes: { noteFile: async () => {} } },
   })
-  const { opencodeVersion, attach } = harness.stages
-  terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, attach)
+  const { opencodeVersion, codexStart, attach } = harness.stages
+  terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, codexStart, attach)
   harness.on('status', (record) => statuses.push(record))
   const unanswered: TurnEnd[] = []
   harness.on('unanswered', (_pane, end) => unanswered.push(end))

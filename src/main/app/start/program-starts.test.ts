@@ -13,7 +13,7 @@ const ELSEWHERE = `
   hosting/ssh/run limits/conversation http/system-proxy network/tunnels/engine network/tunnels/engine-process
   ocr/result own-agent/runs/runs phone/android/scrcpy/server phone/ios/background phone/tools/run
   processes/claude-caps platform/profile-process platform/programs sessions/open-files sign-in/subsystem
-  shared/platform/deps terminals/daemon-link voice/whisper/runner
+  sessions/codex/first-start shared/platform/deps terminals/daemon-link voice/whisper/runner
 `
 
 /** In a project's folder, and why nothing of the project runs by it. */

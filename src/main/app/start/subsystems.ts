@@ -418,6 +418,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     harness.stages.node,
     harness.stages.installed,
     harness.stages.opencodeVersion,
+    harness.stages.codexStart,
     harness.stages.instructions,
     harness.stages.untrusted,
     browserTools.stages.browserTools,

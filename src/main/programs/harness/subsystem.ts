@@ -26,6 +26,7 @@ import { createAgentService } from './agent-service.ts'
 import { createOpencodeChoices } from './choices/opencode.ts'
 import { createProgramChoices } from './choices/program-choices.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
+import { awaitCodex } from './codex-start.ts'
 import type { HarnessEvents } from './events.ts'
 import { longCommandFile } from './long-command.ts'
 import { refuseMissing } from './missing-program.ts'
@@ -161,6 +162,11 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     node: { name: 'node', run: async () => void (await platform.followNvm?.()) },
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
+    codexStart: {
+      name: 'codexStart',
+      run: (launch) =>
+        awaitCodex(launch, settings.current(), (paneId, text) => terminals.notePane(paneId, text, 'dim')),
+    },
     instructions: { name: 'instructions', run: fitToClaude },
     untrusted: { name: 'untrusted', run: keepFromProject },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },

@@ -10,7 +10,7 @@ export {
   resetClaudeSessionCache,
 } from './claude/transcript-index.ts'
 export { isClaudeRecord } from './claude/user-words.ts'
-export { codexMayEnd, codexTakesSessionsIn } from './codex/first-start.ts'
+export { codexMayEnd, codexMayStart, codexTakesSessionsIn } from './codex/first-start.ts'
 export { type CodexPrompt, recentCodexPrompts } from './codex/prompts.ts'
 export { repairCodexSessionProvider } from './codex/provider-repair.ts'
 export {

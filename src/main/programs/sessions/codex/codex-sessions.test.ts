@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import {
   chmodSync,
   closeSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   openSync,
@@ -96,6 +97,27 @@ it('looks neither too deep nor through links, and takes the version from the new
   expect(findCodexRollout(ID, home)).toBeUndefined()
   rollout()
   expect(await codexCliVersion(home)).toBe('0.162.1')
+})
+
+it('starts alone before several panes do, once for each version, and keeps none back when it fails', async () => {
+  vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))
+  const path = join(home, 'codex')
+  const install = (end: string) => {
+    writeFileSync(path, `#!/bin/sh\necho "$@" >> '${home}/asked'; sleep 0.1; ${end}\n`)
+    chmodSync(path, 0o755)
+  }
+  async function startPanes() {
+    vi.resetModules() // the application was started again
+    const { codexMayStart } = await import('./first-start.ts')
+    const env = { ...process.env, CODEX_HOME: home }
+    await Promise.all([codexMayStart(path, env), codexMayStart(path, env), codexMayStart(null, env)])
+    return [existsSync(join(home, 'state_5.sqlite')), readFileSync(join(home, 'asked'), 'utf8').trim().split('\n')]
+  }
+  install('exit 1')
+  expect(await startPanes()).toEqual([false, ['app-server']])
+  install(`echo sessions > '${home}/state_5.sqlite'`)
+  expect(await startPanes()).toEqual([true, ['app-server', 'app-server']])
+  expect(await startPanes()).toEqual([true, ['app-server', 'app-server']])
 })
 
 it('reads tool calls that travelled as texts', () => {

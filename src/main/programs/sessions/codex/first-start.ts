@@ -1,6 +1,13 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { admitProgram } from '#main/base/processes'
+import { withDeadline } from '#shared/base'
+import { platform } from '#shared/platform'
+import { createFirstStarts } from '../first-starts.ts'
 import { openDatabase } from '../sqlite.ts'
 import { codexHome } from './rollouts.ts'
 
@@ -11,6 +18,8 @@ const BUSY_TIMEOUT_MS = 100
 /** So long every Codex takes the mark of one that was killed for the work of one that runs. */
 const MARK_S = 900
 const LOOK_AGAIN_MS = 1000
+/** Right after the computer's start the program needs this long for nothing. */
+const START_MS = 20_000
 
 function isMarked(path: string): boolean {
   try {
@@ -27,20 +36,55 @@ function isMarked(path: string): boolean {
   }
 }
 
+function stateDatabases(home: string): string[] {
+  try {
+    const names = readdirSync(home).filter((name) => STATE_DATABASE.test(name))
+    return names.map((name) => join(home, name))
+  } catch {
+    return [] // it was never started
+  }
+}
+
 /**
  * At the first start of a new version, Codex takes all earlier sessions into its database, which may last minutes. If it is
  * killed meanwhile, no Codex starts for a quarter of an hour. Left alone, it ends with its input.
  */
-export function codexTakesSessionsIn(env?: Env): boolean {
-  const home = codexHome(env)
-  try {
-    return readdirSync(home).some((name) => STATE_DATABASE.test(name) && isMarked(join(home, name)))
-  } catch {
-    return false // it was never started
-  }
-}
+export const codexTakesSessionsIn = (env?: Env): boolean => stateDatabases(codexHome(env)).some(isMarked)
 
 /** Resolves as soon as Codex can be killed without harm. */
 export async function codexMayEnd(env?: Env): Promise<void> {
   while (codexTakesSessionsIn(env)) await pause(LOOK_AGAIN_MS, undefined, { ref: false })
+}
+
+const firstStart = createFirstStarts('codex')
+
+/** Without input it makes its database ready and ends. */
+async function startAlone(path: string, env: Env): Promise<boolean> {
+  const admitted = admitProgram(env)
+  const { bin, args, verbatim } = platform.spawnPlan(path, ['app-server'])
+  const child = spawn(bin, args, {
+    cwd: homedir(),
+    env: { ...env },
+    stdio: 'ignore',
+    windowsHide: true,
+    windowsVerbatimArguments: verbatim,
+  })
+  admitted(child)
+  const ended = once(child, 'exit')
+  await withDeadline(ended, START_MS, () => {})
+  await codexMayEnd(env)
+  if (child.exitCode === null && child.signalCode === null && child.pid) await platform.killProcessTree(child.pid)
+  return child.exitCode === 0
+}
+
+/**
+ * Resolves when Codex can be started in this environment. While one takes the earlier sessions in, every other writes so into
+ * its input line, waits for 30 seconds and then ends, calling its database damaged. `path`: the program, where that is known.
+ */
+export async function codexMayStart(path: string | null, env: Env): Promise<void> {
+  const home = codexHome(env)
+  const hasStore = () => stateDatabases(home).length > 0
+  if (path) await firstStart({ path, home, hasStore, prepare: () => startAlone(path, env) })
+  // Another than ours may be at it, such as the user's own in a terminal.
+  await codexMayEnd(env)
 }

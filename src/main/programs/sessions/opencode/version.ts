@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { openNotes } from '../notes.ts'
 import { type Env, findOnPath, splitCmd } from './command.ts'
-import { openNotes } from './notes.ts'
 import { run } from './run.ts'
 
 export interface OpencodeVersion {
@@ -34,7 +34,7 @@ function versionKey(bin: string, leadWords: readonly string[]): string {
 }
 
 /** By command: what each program was when it last told its version. On a busy machine a pane can't wait for it again. */
-const lastMajors = openNotes('versions')
+const lastMajors = openNotes('opencode', 'versions')
 
 function lastMajor(bin: string, leadWords: readonly string[]): number | undefined {
   const major = lastMajors.get(commandKey(bin, leadWords))

@@ -1,4 +1,5 @@
 import { foldersOfCommits } from '#main/base/git'
+import { codexMayStart } from '#main/programs/sessions'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
@@ -244,6 +245,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   async function start(current: Turn): Promise<[Connection, Thread]> {
     // A thread has one writer.
     await exitOf(server, 'Codex')
+    await codexMayStart(null, config.env)
     if (turn !== current) throw new Error(START_CANCELLED)
     const onExit = (reason: string) => finish('error', reason)
     const started = connect(path, appServerArgs(config), config, { onMessage: receive, onExit })

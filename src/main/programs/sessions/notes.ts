@@ -2,9 +2,9 @@ import { globalPath } from '#main/base/platform'
 import { isRecord } from '#shared/base'
 import { readJsonSync, writeJsonAtomicSync } from '#shared/platform'
 
-/** What was found out about OpenCode and is worth knowing at the next start: one file for each matter. */
-export function openNotes(name: string) {
-  const file = () => globalPath('opencode', `${name}.json`)
+/** What was found out about a program and is worth knowing at the next start: one file for each matter. */
+export function openNotes(program: 'codex' | 'opencode', name: string) {
+  const file = () => globalPath(program, `${name}.json`)
   const all = () => readJsonSync<Record<string, unknown>>(file(), (read) => (isRecord(read) ? read : null)) ?? {}
 
   return {
@@ -15,7 +15,7 @@ export function openNotes(name: string) {
       try {
         writeJsonAtomicSync(file(), { ...notes, [key]: value }, { backup: false, flush: false })
       } catch (error) {
-        console.warn(`[opencode] не записано (${name}):`, error)
+        console.warn(`[${program}] не записано (${name}):`, error)
       }
     },
   }
