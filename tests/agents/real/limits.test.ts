@@ -134,3 +134,31 @@ test('a conversation moves on by itself, with all that the user has set up, and 
   for (const body of model.bodies) expect(body).toContain('Никогда не пушь.')
   expect(await page.locator(`[data-pane-id="${paneId}"] .pane-head`).textContent()).toContain('private')
 }, 500_000)
+
+test('a Codex pane goes on with its whole conversation when another account has signed in', async () => {
+  const page = await start()
+  const { paneId } = (await user.call('POST', '/panes', { agent: 'codex', workspaceId: 'w1' })).value
+  async function ask(text: string, answer: RegExp) {
+    await givePrompt(user, paneId, text)
+    await until(`${answer}`, () =>
+      page.evaluate((id) => yelto.lastResponse(id), paneId).then((told) => answer.test(told)),
+    )
+  }
+  async function restart() {
+    await page.locator(`[data-pane-id="${paneId}"]`).getByRole('button', { name: 'Действия панели' }).click()
+    await page.getByRole('menuitem', { name: /^Модель и усилия/ }).click()
+    await page.getByRole('button', { name: /^↻ Перезапустить/ }).click()
+    await page.locator('.agent-popover').waitFor({ state: 'detached' })
+  }
+  await ask('ответь раз', /^раз$/)
+  writeFileSync(user.path('.codex/auth.json'), codexLogin('second', 'account-2'))
+  await restart()
+  // What the model has thought for the account before is locked for this one.
+  await ask('ответь два', /Перезапустите панель/)
+  await restart()
+  await ask('ответь три', /^три$/)
+  expect(model.requests.at(-1)).toMatchObject({
+    account: 'second',
+    prompts: ['ответь раз', 'ответь два', 'ответь три'],
+  })
+})

@@ -84,14 +84,12 @@ const ANSWERS: Readonly<Record<string, (used: UsedUp | undefined) => object>> = 
     credits: { has_credits: false, unlimited: false, balance: '0' },
   }),
   '/backend-api/wham/accounts/check': () => ({
-    accounts: [
-      {
-        id: ACCOUNT,
-        plan_type: 'plus',
-        workspace_backend_origin: 'https://chatgpt.com',
-        account_routing_override: 'us',
-      },
-    ],
+    accounts: [ACCOUNT, 'account-2'].map((id) => ({
+      id,
+      plan_type: 'plus',
+      workspace_backend_origin: 'https://chatgpt.com',
+      account_routing_override: 'us',
+    })),
   }),
 }
 

@@ -17,14 +17,17 @@ test.each<[string, string, Answer, string]>([
   ['is left alone in the store that has it', 'first', undefined, SESSION],
   ['is left alone when nothing was said in it yet', 'empty', undefined, SESSION],
   ['of the main account, whose home nobody has named, goes along', 'unnamed', { sessionId: 'new' }, 'new'],
+  ['goes on in another session when the last one is locked for the account', 'locked', { sessionId: 'new' }, 'new'],
 ])('the conversation of a Codex pane %s', async (_case, store, answer, expected) => {
   const folder = mkdtempSync(join(tmpdir(), 'account-'))
   onTestFinished(() => removeFolder(folder))
   const day = join(folder, 'first/sessions/2026/03/05')
   mkdirSync(day, { recursive: true })
-  writeFileSync(join(day, `rollout-1-${SESSION}.jsonl`), '')
+  const error = { message: '{"error":{"message":"The encrypted content gAAA could not be verified."}}' }
+  const refused = JSON.stringify({ type: 'event_msg', payload: { type: 'task_complete', turn_id: 't1', error } })
+  writeFileSync(join(day, `rollout-1-${SESSION}.jsonl`), store === 'locked' ? `${refused}\n` : '')
 
-  const home = join(folder, store)
+  const home = join(folder, store === 'locked' ? 'first' : store)
   const main = join(folder, 'first')
   if (store === 'unnamed') vi.stubEnv('CODEX_HOME', main)
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -39,6 +42,7 @@ test.each<[string, string, Answer, string]>([
   await stage.run({ options, extras: { env: { CODEX_HOME: home } } } as unknown as Launch)
 
   const request = { conversationId: 'c_00000001', to: 'codex', paneId: 'p1', env: { CODEX_HOME: home }, from }
+  if (store === 'locked') Object.assign(request, { fork: true, crossAccount: true })
   expect(handoff.mock.calls).toEqual(answer ? [[request]] : [])
   expect(options.agentSessionId).toBe(expected)
   const bound = ['bindCodexSession', { paneId: 'p1', sessionId: 'new', goesOn: true }]

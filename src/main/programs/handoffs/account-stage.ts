@@ -1,7 +1,15 @@
 import type { Conversations } from '#main/programs/conversations'
-import { claudeModelToKeep, codexHome, findCodexRollout, ownClaudeModel } from '#main/programs/sessions'
+import {
+  CodexTurnLog,
+  claudeModelToKeep,
+  codexHome,
+  findCodexRollout,
+  locateCodexRollout,
+  ownClaudeModel,
+} from '#main/programs/sessions'
 import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
+import { programFailure } from '#shared/programs/harness'
 
 export interface AccountStageDeps {
   conversations: Pick<Conversations, 'getLink' | 'handoff'>
@@ -9,7 +17,21 @@ export interface AccountStageDeps {
   notePane: Terminals['notePane']
 }
 
-/** Each account of Codex keeps its own sessions: a pane whose account was changed takes its conversation along. */
+/** Into another session of the same store, without what is locked. */
+const ANEW = { fork: true, crossAccount: true } as const
+
+/** The last turn was refused: the session has thoughts of the model for whoever was signed in before, in the same home. */
+async function isLocked(sessionId: string, home: string): Promise<boolean> {
+  const file = await locateCodexRollout(sessionId, home)
+  const turns = file ? await new CodexTurnLog(file).read().catch(() => []) : [] // Codex will tell what is wrong with it
+  const last = turns.at(-1)
+  return last?.kind === 'ended' && programFailure(last.error?.message ?? '', Date.now())?.kind === 'account'
+}
+
+/**
+ * Each account of Codex keeps its own sessions: a pane whose account was changed takes its conversation along. Where the user
+ * has signed in to another account in the same home, that is seen only when it refuses the old session.
+ */
 export const createAccountStage = ({ conversations, inPage, notePane }: AccountStageDeps): LaunchStage => {
   /** Panes that have worked with the model of an account, as of Yelto Router. Other accounts may not have that one. */
   const hadModelOfAccount = new Set<string>()
@@ -23,7 +45,8 @@ export const createAccountStage = ({ conversations, inPage, notePane }: AccountS
     }
     if (agent !== 'codex') return
     const home = extras.env.CODEX_HOME || codexHome()
-    if (findCodexRollout(agentSessionId, home)) return
+    const isHere = findCodexRollout(agentSessionId, home) !== undefined
+    if (isHere && !(await isLocked(agentSessionId, home))) return
     const link = await conversations.getLink(conversationId)
     const entry = link?.links.find(({ provider, sessionId }) => provider === agent && sessionId === agentSessionId)
     // The main account's sessions may name no home, and the conversations of an account that was removed are there too.
@@ -32,7 +55,7 @@ export const createAccountStage = ({ conversations, inPage, notePane }: AccountS
     const from = { ...entry, home: held }
 
     const env = { CODEX_HOME: home }
-    const request = { conversationId, to: from.provider, paneId, cwd, accountId, env, from }
+    const request = { conversationId, to: from.provider, paneId, cwd, accountId, env, from, ...(isHere && ANEW) }
     const { sessionId, error } = await conversations.handoff(request)
     if (!sessionId) return void notePane(paneId, `Беседа осталась в прежнем аккаунте: ${error}`)
     options.agentSessionId = sessionId

@@ -10,6 +10,7 @@ const heard: AgentStatus[] = []
 const started = vi.fn()
 const ended = vi.fn()
 const readTurns = vi.fn()
+const failed = vi.fn()
 let codex: ReturnType<typeof createCodexIntake>
 
 beforeEach(() => {
@@ -34,7 +35,7 @@ beforeEach(() => {
     onCompletion: ended,
     onUnanswered: ended,
     onNetFailure: vi.fn(),
-    onFailure: vi.fn(),
+    onFailure: failed,
   })
 })
 
@@ -43,6 +44,15 @@ const hook = (event: string) => codex.posted({ paneId: 'p', type: 'hook', event 
 test('a turn that begins takes the place of one that was to be continued', () => {
   codex.turn('p', { kind: 'started', turnId: 't', at: 1 }, 's')
   expect([started.mock.calls, heard]).toEqual([[['p']], ['working']])
+})
+
+test('a session that is locked for the present account is told with the way out', () => {
+  const error = { type: 'other', message: 'The encrypted content gAAA could not be verified.' }
+  codex.turn('p', { kind: 'ended', turnId: 't', at: 1, answer: '', error }, 's')
+  expect(failed).toHaveBeenCalledExactlyOnceWith(
+    'p',
+    expect.stringMatching(/закрыто для этого аккаунта.*Перезапустите/),
+  )
 })
 
 test('a working line that Codex has not taken off yet does not undo what its hook said', () => {

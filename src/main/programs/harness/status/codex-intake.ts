@@ -1,7 +1,13 @@
 import type { Clock } from '#main/base/timing'
 import type { CodexTurnEvent } from '#main/programs/sessions'
 import { textOnly } from '#shared/base'
-import { type AgentStatus, type AgentStatusEvent, NOT_SERVED, OF_REGION } from '#shared/programs/harness'
+import {
+  type AgentStatus,
+  type AgentStatusEvent,
+  NOT_SERVED,
+  OF_REGION,
+  programFailure,
+} from '#shared/programs/harness'
 import { codexHookStatus } from '../codex-hooks.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
@@ -15,6 +21,8 @@ const ERRORS: ReadonlyMap<string, string> = new Map([
   ['usage_limit_exceeded', LIMIT_REACHED],
   ['unauthorized', 'Нужно войти в аккаунт заново'],
 ])
+const LOCKED =
+  'Codex: начало беседы закрыто для этого аккаунта. Перезапустите панель («⋯» → «Модель и усилия»), и беседа продолжится целиком'
 const BROKEN = /^stream disconnected before completion/i
 
 export interface CodexIntakeDeps {
@@ -76,6 +84,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
 
   function failed(paneId: string, { type, message }: { type: string; message: string }) {
     if (OF_REGION.test(message)) deps.onFailure(paneId, NOT_SERVED)
+    else if (programFailure(message, deps.clock.now())?.kind === 'account') deps.onFailure(paneId, LOCKED)
     else if (BROKEN.test(message)) deps.onNetFailure(paneId, message)
     else deps.onFailure(paneId, ERRORS.get(type) ?? (message ? `Codex: ${message}` : 'Ход Codex упал'))
   }
