@@ -162,11 +162,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     node: { name: 'node', run: async () => void (await platform.followNvm?.()) },
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
-    codexStart: {
-      name: 'codexStart',
-      run: (launch) =>
-        awaitCodex(launch, settings.current(), (paneId, text) => terminals.notePane(paneId, text, 'dim')),
-    },
+    codexStart: { name: 'codexStart', run: (launch) => awaitCodex(launch, settings.current(), terminals) },
     instructions: { name: 'instructions', run: fitToClaude },
     untrusted: { name: 'untrusted', run: keepFromProject },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },

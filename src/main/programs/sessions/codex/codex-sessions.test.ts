@@ -110,7 +110,7 @@ it('starts alone before several panes do, once for each version, and keeps none 
     vi.resetModules() // the application was started again
     const { codexMayStart } = await import('./first-start.ts')
     const env = { ...process.env, CODEX_HOME: home }
-    await Promise.all([codexMayStart(path, env), codexMayStart(path, env), codexMayStart(null, env)])
+    await Promise.all([codexMayStart({ path, env }), codexMayStart({ path, env }), codexMayStart({ env })])
     return [existsSync(join(home, 'state_5.sqlite')), readFileSync(join(home, 'asked'), 'utf8').trim().split('\n')]
   }
   install('exit 1')

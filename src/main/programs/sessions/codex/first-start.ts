@@ -20,6 +20,9 @@ const MARK_S = 900
 const LOOK_AGAIN_MS = 1000
 /** Right after the computer's start the program needs this long for nothing. */
 const START_MS = 20_000
+/** Whoever sees nothing happen for longer is told why. */
+const UNTOLD_MS = 3000
+const WAITS = 'Codex переносит прежние беседы в свою базу и начнёт работу, когда закончит.'
 
 function isMarked(path: string): boolean {
   try {
@@ -51,9 +54,9 @@ function stateDatabases(home: string): string[] {
  */
 export const codexTakesSessionsIn = (env?: Env): boolean => stateDatabases(codexHome(env)).some(isMarked)
 
-/** Resolves as soon as Codex can be killed without harm. */
-export async function codexMayEnd(env?: Env): Promise<void> {
-  while (codexTakesSessionsIn(env)) await pause(LOOK_AGAIN_MS, undefined, { ref: false })
+/** Resolves as soon as Codex can be killed without harm; rejects when the signal ends the wait. */
+export async function codexMayEnd(env?: Env, signal?: AbortSignal): Promise<void> {
+  while (codexTakesSessionsIn(env)) await pause(LOOK_AGAIN_MS, undefined, { ref: false, signal })
 }
 
 const firstStart = createFirstStarts('codex')
@@ -77,14 +80,30 @@ async function startAlone(path: string, env: Env): Promise<boolean> {
   return child.exitCode === 0
 }
 
-/**
- * Resolves when Codex can be started in this environment. While one takes the earlier sessions in, every other writes so into
- * its input line, waits for 30 seconds and then ends, calling its database damaged. `path`: the program, where that is known.
- */
-export async function codexMayStart(path: string | null, env: Env): Promise<void> {
+export interface CodexStart {
+  /** the program, where that is known */
+  path?: string | null
+  env: Env
+  /** ends the wait */
+  signal?: AbortSignal
+  /** Hears why the start takes so long. */
+  tell?(text: string): void
+}
+
+async function readyToStart({ path, env, signal }: CodexStart): Promise<void> {
   const home = codexHome(env)
   const hasStore = () => stateDatabases(home).length > 0
   if (path) await firstStart({ path, home, hasStore, prepare: () => startAlone(path, env) })
   // Another than ours may be at it, such as the user's own in a terminal.
-  await codexMayEnd(env)
+  await codexMayEnd(env, signal)
+}
+
+/**
+ * Resolves when Codex can be started in this environment. While one takes the earlier sessions in, every other writes so into
+ * its input line, waits for 30 seconds and then ends, calling its database damaged.
+ */
+export async function codexMayStart(start: CodexStart): Promise<void> {
+  const ready = readyToStart(start)
+  await withDeadline(ready, UNTOLD_MS, () => start.tell?.(WAITS))
+  await ready
 }

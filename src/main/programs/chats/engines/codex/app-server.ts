@@ -28,8 +28,8 @@ interface Turn {
   reader: TurnReader
   /** The server's id of it, once known. */
   nativeTurn?: string
-  /** The program was killed under it. */
-  killed?: boolean
+  /** Aborted when the program is killed under it. */
+  killed: AbortController
   /** Whether anybody is signed in, which is asked when a request fails. */
   account?: Promise<Fields | undefined>
   toldOfRetry?: boolean
@@ -102,7 +102,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   }
 
   function begin(turnId: string, text: string, own?: Pick<Turn, 'isOwn' | 'nativeTurn'>): Turn {
-    const begun: Turn = { turnId, reader: createTurnReader(turnId, emit, () => ++revision), ...own }
+    const reader = createTurnReader(turnId, emit, () => ++revision)
+    const begun: Turn = { turnId, reader, killed: new AbortController(), ...own }
     turn = latest = begun
     emit({ type: 'turn.start', turnId, text, ...(own && { source: 'self' }) })
     return begun
@@ -117,7 +118,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
 
   function kill() {
     waiting?.cancel(new Error(START_CANCELLED))
-    if (turn) turn.killed = true
+    turn?.killed.abort()
     server?.kill()
     finish('stopped')
   }
@@ -245,7 +246,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   async function start(current: Turn): Promise<[Connection, Thread]> {
     // A thread has one writer.
     await exitOf(server, 'Codex')
-    await codexMayStart(null, config.env)
+    const tell = (message: string) => void (config.taskContext || emit({ type: 'error', message }))
+    await codexMayStart({ env: config.env, signal: current.killed.signal, tell })
     if (turn !== current) throw new Error(START_CANCELLED)
     const onExit = (reason: string) => finish('error', reason)
     const started = connect(path, appServerArgs(config), config, { onMessage: receive, onExit })
@@ -317,7 +319,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const current = begin(next.turnId, next.text)
     await handOver(current, next).catch((error) => {
       // The turn has ended as stopped, and the start that this cut short is no failure.
-      if (current.killed) return
+      if (current.killed.signal.aborted) return
       if (turn === current) {
         finish('error', messageOf(error))
         // It would work on unseen, and once more when the message is repeated.

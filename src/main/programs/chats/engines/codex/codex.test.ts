@@ -1,6 +1,8 @@
-import { writeFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
+import { openDatabase } from '#main/programs/sessions'
 import { type ChatEvent, REFUSED } from '#shared/programs/chats'
 import { codexTransport } from '#shared/programs/engines'
 import { parseMarkdown } from '#shared/programs/markdown'
@@ -357,6 +359,26 @@ test('a stop while the server starts is no failure', async () => {
   await until(() => chat.all('turn.start')[0])
   await Promise.all([sending, chat.engine.stop()])
   expect(chat.events).toMatchObject([{ type: 'turn.start' }, { type: 'turn.end', status: 'stopped', error: undefined }])
+})
+
+test('while another Codex takes the earlier sessions in, a chat waits and says why, until it is stopped', async () => {
+  const home = standIns.path('codex')
+  const file = join(home, 'state_5.sqlite')
+  mkdirSync(home)
+  writeFileSync(file, '')
+  const database = openDatabase(file)
+  onTestFinished(() => void database.close())
+  database.exec('CREATE TABLE backfill_state (status TEXT, updated_at INTEGER)')
+  database.prepare("INSERT INTO backfill_state VALUES ('running', ?)").run(Math.floor(Date.now() / 1000))
+  const chat = standIns.open('codex', { env: { CODEX_HOME: home } })
+  const sent = chat.send('раз')
+  await until(() => chat.all('error')[0]?.message.includes('переносит прежние беседы'))
+  await chat.engine.stop()
+  await sent
+  const next = chat.turn('два')
+  database.exec("UPDATE backfill_state SET status = 'complete'")
+  expect(await next).toMatchObject({ status: 'ok' })
+  expect(standIns.runs('codex')).toHaveLength(1)
 })
 
 test("a read-only chat switches off the user's servers and gets none of its own", async () => {
