@@ -23,6 +23,11 @@ const ADAPTERS: Record<OpenCodeProtocol, string> = {
 const OWN_KEY = 'YELTO_OPENCODE_API_KEY'
 /** Vendors name their keys in many ways, and OpenCode knows them all. */
 const CREDENTIAL = /API_?KEY|_TOKEN$|_BEARER_TOKEN|ACCESS_KEY|SERVICE_KEY|_CREDENTIALS$/i
+/**
+ * For services that don't tell the limits of their models; nearly all hold as much. Without any, OpenCode shortens a
+ * conversation only when it is refused, and then begins the turn anew, with all that it has done already.
+ */
+const USUAL_LIMIT = { context: 128_000, output: 32_000 }
 /** Settings of the user's own OpenCode: they could name another store, or allow what a read-only chat forbids. */
 const USERS_SETTING = /^OPENCODE_(?!DISABLE_)/i
 
@@ -74,7 +79,8 @@ export function managedProviderConfig(env: Env, readOnly?: boolean) {
   const provider = oneOf(OPENCODE_PROVIDERS, undefined)(env.YELTO_OPENCODE_PROVIDER)
   if (!provider) throw new Error('Не выбрано подключение AI для OpenCode')
   const baseURL = normalizeEndpoint(env.YELTO_OPENCODE_BASE_URL)
-  if (!env[OWN_KEY] && !(baseURL && isLoopbackEndpoint(baseURL))) {
+  const isLocal = baseURL && isLoopbackEndpoint(baseURL)
+  if (!env[OWN_KEY] && !isLocal) {
     throw new Error('Не указан API-ключ для удалённого провайдера')
   }
   const model = env.YELTO_OPENCODE_MODEL ?? ''
@@ -82,7 +88,7 @@ export function managedProviderConfig(env: Env, readOnly?: boolean) {
   if (custom && !(baseURL && isModelId(model))) throw new Error('Укажите URL и модель локального/совместимого сервера')
   const protocol = oneOf(OPENCODE_PROTOCOLS, undefined)(env.YELTO_OPENCODE_PROTOCOL || 'chat-completions')
   if (!protocol) throw new Error('Неизвестный протокол модели')
-  const limit = parsedOrNothing(env.YELTO_OPENCODE_LIMIT ?? '')
+  const limit = parsedOrNothing(env.YELTO_OPENCODE_LIMIT ?? '') ?? (isLocal ? undefined : USUAL_LIMIT)
   const sight = env.YELTO_OPENCODE_SEES && {
     attachment: true,
     modalities: { input: ['text', 'image'], output: ['text'] },

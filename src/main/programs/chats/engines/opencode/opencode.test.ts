@@ -352,6 +352,12 @@ test('OpenCode hears the limits of its model, where they are known', () => {
   expect([JSON.stringify(limit), ''].map(modelOf)).toEqual([{ name: 'first', limit }, { name: 'first' }])
 })
 
+test('a service that tells no limits is taken for a usual one, since OpenCode would go beyond them', () => {
+  const remote = { YELTO_OPENCODE_BASE_URL: 'https://models.example/v1', YELTO_OPENCODE_API_KEY: 'ключ' }
+  const { provider } = managedProviderConfig({ ...OPENCODE_CONNECTION, ...remote, YELTO_OPENCODE_LIMIT: '' })
+  expect(provider.compatible?.models?.first?.limit).toEqual({ context: 128_000, output: 32_000 })
+})
+
 const LMSTUDIO = { id: 'first', type: 'vlm', loaded_context_length: 40_000 }
 const OLLAMA = { name: 'first:latest', context_length: 131_072 }
 test.each<[server: string, answers: Record<string, object>, limit?: [context: number, output: number], sees?: boolean]>(
