@@ -461,6 +461,29 @@ test('OpenCode makes a conversation shorter before a model on this machine forge
   expect(toolOf(chat)).toMatchObject({ verb: 'Беседа сжата', ok: true })
 })
 
+test.each(['stopped', 'closed'])(
+  'what was %s while OpenCode shortened the conversation is not done after all',
+  async (how) => {
+    const { room, script, bodies } = place.model
+    const first = open('opencode')
+    await first.turn('ответь раз')
+    place.write('project/long.txt', 'Договор поставки\n'.repeat(1500))
+    room.characters = (bodies.at(-1) ?? '').length + 10_000
+    let isShortening = false
+    script.say = (body) => {
+      isShortening ||= body.includes('<conversation>')
+      return isShortening ? new Promise(() => {}) : undefined
+    }
+    await first.send(`прочитай ${inProject('long.txt')}; ответь два`)
+    await until(() => isShortening)
+    await (how === 'stopped' ? first.engine.stop() : first.close())
+    room.characters = Number.POSITIVE_INFINITY
+    script.say = undefined
+    const chat = how === 'stopped' ? first : open('opencode', { sessionId: first.engine.sessionId })
+    expect(await chat.turn('ответь три')).toMatchObject({ status: 'ok', text: 'три' })
+  },
+)
+
 test('OpenCode does not pass off an answer that was cut off as a finished one', async () => {
   const end = await open('opencode').turn('ответь Во-первых; обрежь length')
   expect(end).toMatchObject({ status: 'error', error: expect.stringContaining('оборвался'), text: 'Во-первых' })

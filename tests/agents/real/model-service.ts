@@ -530,6 +530,7 @@ export async function startModelService() {
   const bodies: string[] = []
   const delays = { answer: 0 }
   const losses = { next: 0 }
+  const room = { characters: Number.POSITIVE_INFINITY }
   const script: { say?(body: string): string | undefined | Promise<undefined> } = {}
   const served: { id: string; type?: 'vlm'; loaded_context_length?: number }[] = []
 
@@ -543,8 +544,15 @@ export async function startModelService() {
     if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
     requests.push({ ...request, at: Date.now(), account })
     bodies.push(JSON.stringify(body))
+    if (JSON.stringify(body).length > room.characters) {
+      const error = { code: 'context_length_exceeded', message: "This is longer than the model's context window" }
+      return response.writeHead(400, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
+    }
     const retold = dialect.retold?.(body)
-    if (retold) return dialect.write(stream(), { say: retold }, request.model, body)
+    if (retold) {
+      const say = (await script.say?.(JSON.stringify(body))) ?? retold
+      return dialect.write(stream(), { say }, request.model, body)
+    }
     const used = accounts.usedUp.get(account)
     if (used && used.resetsAt * 1000 > Date.now() && request.model.includes(used.model ?? ''))
       return dialect.refuse(response, used)
@@ -618,6 +626,8 @@ export async function startModelService() {
     delays,
     /** how many of the next answers break off */
     losses,
+    /** a longer request is refused */
+    room,
     /**
      * answers to whole requests, where what a program is told has no place for the words that steer the model; a promise
      * holds the answer back

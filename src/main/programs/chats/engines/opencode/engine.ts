@@ -76,6 +76,8 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
   let starting: { cancelled?: boolean } | undefined
   let turn: Turn | undefined
   let uncertain = false
+  /** Of a session that an earlier engine has begun that is not known. */
+  let lastEndedWell = !config.sessionId
 
   function answered(requestId: string) {
     const decision = requests.get(requestId)?.decision
@@ -94,6 +96,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     decline(requests)
     turn = undefined
     const outcome = ended.stopping ? { status: 'stopped' as const } : { status, ...why }
+    lastEndedWell = outcome.status === 'ok'
     emit({ type: 'turn.end', turnId: ended.turnId, ...outcome, ...ended.reader.summary() })
     ended.onLastEvent?.()
   }
@@ -183,7 +186,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
         onExit: () => finish({ status: 'error', error: 'Процесс OpenCode завершился' }),
       })
     }
-    const { client, sessionId, version } = await link.ready()
+    const { client, sessionId, version } = await link.ready(!lastEndedWell)
     config.sessionId = sessionId
     if (fresh) emit({ type: 'session.init', engine: 'opencode', sessionId, model: config.model, cliVersion: version })
     return { client, sessionId }

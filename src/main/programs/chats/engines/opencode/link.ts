@@ -5,6 +5,7 @@ import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { type Client, Refusal } from './client.ts'
 import { permissionRules } from './environment.ts'
+import { removeLeftovers } from './leftovers.ts'
 import { prohibitions } from './prohibitions.ts'
 import { type ManagedServerHandle, startManagedServer } from './server.ts'
 
@@ -87,8 +88,8 @@ export function createLink(config: ChatEngineConfig, { onEvent, onStreamLost, on
     alive: () => Boolean(server) && !closed(),
     listening: () => listening,
 
-    /** Brings up what is missing for a turn. A failure closes the link. */
-    async ready() {
+    /** Brings up what is missing for a turn. A failure closes the link. `afterFailure`: the last turn did not end well. */
+    async ready(afterFailure: boolean) {
       try {
         const running = await starting
         if (!server) {
@@ -101,6 +102,7 @@ export function createLink(config: ChatEngineConfig, { onEvent, onStreamLost, on
           sessionId = await openSession(running.client, config)
         }
         if (!listening) await listen(running)
+        if (afterFailure) await removeLeftovers(running.client, sessionId)
         life.signal.throwIfAborted()
         return { client: running.client, version: running.version, sessionId }
       } catch (error) {

@@ -12,6 +12,7 @@ import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
 import { managedHome, managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
+import { leftoversIn } from './leftovers.ts'
 import { withModelFacts } from './local-model.ts'
 import { actionOf, isAllowed, permissionAsked } from './requests.ts'
 import { createTurnReader } from './turn-reader.ts'
@@ -107,6 +108,52 @@ test.each([
     expect(await chat.turn(text)).toMatchObject(end)
   },
 )
+
+const CUT_OFF = { name: 'MessageAbortedError' }
+const TOO_LONG = { name: 'ContextOverflowError' }
+const prompt = (id: string) => ({ info: { id, role: 'user', summary: { diffs: [] } }, parts: [{ type: 'text' }] })
+const answer = (id: string, parentID: string, ...parts: object[]) => ({
+  info: { id, role: 'assistant', parentID },
+  parts,
+})
+const order = (id: string) => ({ info: { id, role: 'user' }, parts: [{ type: 'compaction', overflow: true }] })
+const summary = (id: string, parentID: string, error?: object) => ({
+  info: { id, role: 'assistant', parentID, summary: true, error, finish: error === CUT_OFF ? undefined : 'stop' },
+  parts: error ? [] : [{ type: 'text' }],
+})
+test.each([
+  [
+    'an order to shorten that was stopped',
+    [answer('a2', 'p1'), order('o1'), summary('s1', 'o1', CUT_OFF)],
+    ['o1', 's1'],
+  ],
+  ['one that the application did not survive', [prompt('p2'), answer('a2', 'p2'), order('o1')], ['o1']],
+  ['nothing of one that was carried out', [order('o1'), summary('s1', 'o1'), prompt('p2'), answer('a2', 'p2')], []],
+  [
+    'a message that alone is too long',
+    [prompt('p2'), answer('a2', 'p2'), order('o1'), summary('s1', 'o1', TOO_LONG)],
+    ['p2', 'a2', 'o1', 's1'],
+  ],
+  [
+    'one that is too long also behind the summary, which stays',
+    [
+      ...[prompt('p2'), answer('a2', 'p2'), order('o1'), summary('s1', 'o1')],
+      prompt('p3'),
+      answer('a3', 'p3'),
+      order('o2'),
+    ],
+    ['p2', 'a2', 'p3', 'a3', 'o2'],
+  ],
+  [
+    'one for which OpenCode went on shortening until it was ended',
+    [prompt('p2'), order('o1'), summary('s1', 'o1'), prompt('p3'), order('o2'), summary('s2', 'o2'), prompt('p4')],
+    ['p2', 'p3', 'o2', 's2', 'p4'],
+  ],
+  ['nothing before an answer', [order('o1'), prompt('p2'), answer('a2', 'p2', { type: 'text' })], []],
+])('after a turn that did not end well OpenCode loses %s', (_, left, lost) => {
+  const before = [prompt('p1'), answer('a1', 'p1', { type: 'tool' })]
+  expect(leftoversIn([...before, ...left]).map(({ id }) => id)).toEqual(lost)
+})
 
 test('what OpenCode tells its model to make the conversation shorter is no answer, and has its price', () => {
   const emit = vi.fn()

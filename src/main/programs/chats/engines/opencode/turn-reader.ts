@@ -17,6 +17,9 @@ function usageOf({ tokens, cost }: Fields): Partial<ChatUsage> {
   }
 }
 
+/** A part that the model itself has made. */
+export const isOfModel = ({ type }: Fields): boolean => type === 'text' || type === 'reasoning' || type === 'tool'
+
 export type TurnReader = ReturnType<typeof createTurnReader>
 
 /**
