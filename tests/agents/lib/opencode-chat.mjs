@@ -90,6 +90,7 @@ export function serve(store, log) {
         /** The model refuses the conversation as too long. With "сожми" it is made shorter, and the turn goes on. */
         переполни(how) {
           emit('session.error', { error: { name: 'ContextOverflowError', data: {} } })
+          emit('message.part.updated', { part: { type: 'compaction', messageID: newId('msg') } })
           if (how === 'сожми') emit('session.compacted')
         },
         /** A helper agent asks from its own session, which an earlier server has made. */

@@ -484,6 +484,18 @@ test.each(['stopped', 'closed'])(
   },
 )
 
+test('a message that is too long also for a shortened conversation fails once, and the chat goes on', async () => {
+  const chat = open('opencode')
+  await chat.turn('ответь раз')
+  place.model.room.characters = (place.model.bodies.at(-1) ?? '').length + 50_000
+  await chat.turn(`${'а'.repeat(30_000)}; ответь два`)
+  const failed = { status: 'error', failure: { kind: 'context' } }
+  // Alone it would fit, but OpenCode sends it twice.
+  expect(await chat.turn(`${'б'.repeat(30_000)}; ответь три`)).toMatchObject(failed)
+  expect(await chat.turn(`${'в'.repeat(60_000)}; ответь три`)).toMatchObject(failed)
+  expect(await chat.turn('ответь четыре')).toMatchObject({ status: 'ok', text: 'четыре' })
+})
+
 test('OpenCode does not pass off an answer that was cut off as a finished one', async () => {
   const end = await open('opencode').turn('ответь Во-первых; обрежь length')
   expect(end).toMatchObject({ status: 'error', error: expect.stringContaining('оборвался'), text: 'Во-первых' })

@@ -20,6 +20,7 @@ import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { type Client, Refusal } from './client.ts'
 import { endedBy, type Outcome, outcomeOf } from './errors.ts'
+import { isShorteningOrder } from './leftovers.ts'
 import { createLink, type Link } from './link.ts'
 import { type Asked, actionOf, deliver, isAllowed, permissionAsked, promptOf, questionAsked } from './requests.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
@@ -54,6 +55,8 @@ interface Turn {
   earlyError?: Outcome
   /** The conversation was too long for the model. OpenCode makes it shorter by itself and goes on, if it can. */
   overflow?: Outcome
+  /** What `reader.steps` told when that was done. */
+  shortenedAt?: number
   /** When the model service first refused the request that OpenCode repeats, by `awakeNow`. */
   refusedAt?: number
   stopping?: boolean
@@ -153,7 +156,15 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
     if (!own) return
     if (type === 'message.updated') reader.acceptMessage(objectOrEmpty(properties.info))
-    if (type === 'message.part.updated') reader.acceptPart(objectOrEmpty(properties.part))
+    if (type === 'message.part.updated') {
+      const part = objectOrEmpty(properties.part)
+      reader.acceptPart(part)
+      // Refused again, with no answer in between: OpenCode would shorten and send for ever, and each time has its price.
+      if (isShorteningOrder(part) && turn.overflow && turn.shortenedAt === reader.steps()) {
+        finish(turn.overflow)
+        return link?.close()
+      }
+    }
     if (type === 'message.part.delta') reader.acceptDelta(properties)
     if (type === 'session.error') {
       const failed = outcomeOf(properties.error)
@@ -163,6 +174,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
       else return finish(failed)
     }
     if (type === 'session.compacted') {
+      if (turn.overflow) turn.shortenedAt = reader.steps()
       turn.overflow = undefined
       tellOfCompaction(turn)
     }

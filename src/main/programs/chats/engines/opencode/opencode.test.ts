@@ -101,6 +101,9 @@ test.each([
 test.each([
   ['переполни сожми; ответь 42', { status: 'ok', text: '42' }],
   ['переполни', { status: 'error', failure: { kind: 'context' } }],
+  ['переполни сожми; скажи раз; переполни сожми; ответь 42', { status: 'ok', text: '42' }],
+  // OpenCode itself never gives up.
+  ['переполни сожми; переполни сожми; ответь 42', { status: 'error', failure: { kind: 'context' } }],
 ])(
   'a conversation that is too long for the model ends the turn only when OpenCode can’t shorten it: %s',
   async (text, end) => {

@@ -94,6 +94,9 @@ export function createTurnReader(turnId: string, emit: Emit, known: Set<unknown>
       if (part.type === 'reasoning') emit({ type: 'thinking', ...piece, done: false })
     },
 
+    /** How often the model has said or done something, without its summaries. */
+    steps: () => [...parts.values()].filter(isOfModel).length + toolStatuses.size,
+
     modelHasBegun: () => parts.size + toolStatuses.size > 0,
 
     /** How the turn has ended if the session is idle now; nothing before the model's first message. */
