@@ -24,8 +24,8 @@ const OWN_KEY = 'YELTO_OPENCODE_API_KEY'
 /** Vendors name their keys in many ways, and OpenCode knows them all. */
 const CREDENTIAL = /API_?KEY|_TOKEN$|_BEARER_TOKEN|ACCESS_KEY|SERVICE_KEY|_CREDENTIALS$/i
 /**
- * For services that don't tell the limits of their models; nearly all hold as much. Without any, OpenCode shortens a
- * conversation only when it is refused, and then begins the turn anew, with all that it has done already.
+ * For remote models whose limits are not known; nearly all hold as much. Without any, OpenCode shortens a conversation only
+ * when it is refused, and then begins the turn anew, with all that it has done already.
  */
 const USUAL_LIMIT = { context: 128_000, output: 32_000 }
 /** Settings of the user's own OpenCode: they could name another store, or allow what a read-only chat forbids. */

@@ -13,7 +13,7 @@ import { managedOpenCodeBinary } from './component.ts'
 import { managedHome, managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
 import { leftoversIn } from './leftovers.ts'
-import { withModelFacts } from './local-model.ts'
+import { withModelFacts } from './model-facts.ts'
 import { actionOf, isAllowed, permissionAsked } from './requests.ts'
 import { createTurnReader } from './turn-reader.ts'
 
@@ -402,10 +402,30 @@ test('OpenCode hears the limits of its model, where they are known', () => {
   expect([JSON.stringify(limit), ''].map(modelOf)).toEqual([{ name: 'first', limit }, { name: 'first' }])
 })
 
-test('a service that tells no limits is taken for a usual one, since OpenCode would go beyond them', () => {
-  const remote = { YELTO_OPENCODE_BASE_URL: 'https://models.example/v1', YELTO_OPENCODE_API_KEY: 'ключ' }
-  const { provider } = managedProviderConfig({ ...OPENCODE_CONNECTION, ...remote, YELTO_OPENCODE_LIMIT: '' })
-  expect(provider.compatible?.models?.first?.limit).toEqual({ context: 128_000, output: 32_000 })
+const REMOTE_LIMIT = { context: 1_050_000, input: 922_000, output: 128_000 }
+const USUAL = { context: 128_000, output: 32_000 }
+const SIGHT = { attachment: true, modalities: { input: ['text', 'image'], output: ['text'] } }
+test.each([
+  ['is listed', 'https://models.example/v1', { limit: REMOTE_LIMIT, ...SIGHT }],
+  ['is listed by another address', 'https://models.example/anthropic', { limit: REMOTE_LIMIT, ...SIGHT }],
+  // Without any limit OpenCode would go beyond it.
+  ['is not listed', 'https://models.example.org/v1', { limit: USUAL }],
+  ['is asked before OpenCode has its list', 'https://models.example/v1', { limit: USUAL }, '{"example":'],
+])('the limits of a remote service that %s', async (_, YELTO_OPENCODE_BASE_URL, facts, list?: string) => {
+  const limit = { context: 200_000, output: 8192 }
+  const services = {
+    own: { models: { first: { limit } } },
+    plan: { api: 'https://models.example/plan', models: { other: { limit } } },
+    example: {
+      api: 'https://models.example/v1',
+      models: { first: { limit: REMOTE_LIMIT, modalities: { input: ['text', 'image', 'pdf'] } } },
+    },
+  }
+  mkdirSync(`${managedHome()}/cache/opencode`, { recursive: true })
+  writeFileSync(`${managedHome()}/cache/opencode/models.json`, list ?? JSON.stringify(services))
+  const remote = { ...OPENCODE_CONNECTION, YELTO_OPENCODE_BASE_URL, YELTO_OPENCODE_API_KEY: 'ключ' }
+  const env = await withModelFacts(remote, new AbortController().signal)
+  expect(managedProviderConfig(env).provider.compatible?.models?.first).toEqual({ name: 'first', ...facts })
 })
 
 const LMSTUDIO = { id: 'first', type: 'vlm', loaded_context_length: 40_000 }
@@ -443,7 +463,7 @@ test.each<[server: string, answers: Record<string, object>, limit?: [context: nu
   const YELTO_OPENCODE_BASE_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
   const env = await withModelFacts({ ...OPENCODE_CONNECTION, YELTO_OPENCODE_BASE_URL }, new AbortController().signal)
   const limit = known && { context: known[0], output: known[1] }
-  const sight = sees && { attachment: true, modalities: { input: ['text', 'image'], output: ['text'] } }
+  const sight = sees && SIGHT
   expect(managedProviderConfig(env).provider.compatible?.models?.first).toEqual({ name: 'first', limit, ...sight })
 })
 

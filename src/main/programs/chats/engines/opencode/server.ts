@@ -21,7 +21,7 @@ import {
   WITHOUT_INSTALLING,
   WITHOUT_PROJECT_SKILLS,
 } from './environment.ts'
-import { withModelFacts } from './local-model.ts'
+import { withModelFacts } from './model-facts.ts'
 
 const NOT_TRUSTED =
   'OpenCode не запущен: он выполняет программы из папки проекта, а вы не подтвердили, что доверяете ей. Выберите ' +

@@ -1,6 +1,10 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parseJson } from '#main/base/timing'
 import { objectOrEmpty, onlyObjects, onlyTexts, wholeNumber } from '#shared/base'
 import { isLoopbackEndpoint, normalizeEndpoint } from '#shared/programs/harness'
 import type { Fields } from '../fields.ts'
+import { managedHome } from './environment.ts'
 
 type Env = Record<string, string>
 
@@ -47,13 +51,32 @@ async function localModel(baseUrl: string, model: string, headers: Env, cancelle
   }
 }
 
+/** What OpenCode's own list of services and their models tells, which it fetches and renews by itself. */
+async function listedModel(baseUrl: string, model: string) {
+  const list = readFile(join(managedHome(), 'cache', 'opencode', 'models.json'))
+  // At its first start it has none yet.
+  const services = objectOrEmpty(await list.then(parseJson).catch(() => undefined))
+  const { origin } = new URL(baseUrl)
+  const found = onlyObjects(Object.values(services))
+    .filter(({ api }) => `${api}/`.startsWith(`${origin}/`))
+    .map(({ models }) => objectOrEmpty(models)[model])
+  const { limit, modalities } = objectOrEmpty(found.find(Boolean))
+  const { context, input, output } = objectOrEmpty(limit)
+  return {
+    limit: wholeNumber(context) < LEAST_CONTEXT ? undefined : { context, input, output },
+    sees: onlyTexts(objectOrEmpty(modalities).input).includes('image'),
+  }
+}
+
 /** The stored connection with what can be known of its model. */
 export async function withModelFacts(env: Env, cancelled: AbortSignal): Promise<Env> {
   const { YELTO_OPENCODE_LIMIT: known, YELTO_OPENCODE_MODEL: model, YELTO_OPENCODE_API_KEY: key } = env
   const baseUrl = normalizeEndpoint(env.YELTO_OPENCODE_BASE_URL)
-  if (known || !model || !baseUrl || !isLoopbackEndpoint(baseUrl)) return env
+  if (known || !model || !baseUrl) return env
   const headers: Env = key ? { authorization: `Bearer ${key}` } : {}
-  const { limit, sees } = await localModel(baseUrl, model, headers, cancelled)
+  const { limit, sees } = await (isLoopbackEndpoint(baseUrl)
+    ? localModel(baseUrl, model, headers, cancelled)
+    : listedModel(baseUrl, model))
   return {
     ...env,
     ...(limit && { YELTO_OPENCODE_LIMIT: JSON.stringify(limit) }),
