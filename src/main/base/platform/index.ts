@@ -12,6 +12,7 @@ export { installScript } from './installed-script.ts'
 export * from './instance-markers.ts'
 export { parseJsonObject } from './json-object.ts'
 export { createKeyStore, type KeyStore } from './key-store.ts'
+export { signedInAs } from './logins.ts'
 export {
   guardLoopbackPort,
   type LoopbackCall,

@@ -766,6 +766,39 @@ test.each([
   await reaches(id, 'done')
 })
 
+const claudeLogin = (accountUuid: string, organizationUuid: string) => ({
+  '.claude.json': JSON.stringify({ oauthAccount: { accountUuid, organizationUuid } }),
+})
+const codexLogin = (account_id: string) => ({ 'auth.json': JSON.stringify({ tokens: { account_id } }) })
+
+test.each([
+  ['claude', claudeLogin('a', 'one'), { '.claude.json': '{}' }, claudeLogin('a', 'other')],
+  ['codex', codexLogin('a'), { 'auth.json': '' }, codexLogin('b')],
+] as const)(
+  'a task that has met a usage limit goes on at once when the user signs in to another account in %s itself',
+  async (engine, before, signedOut, after) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const project = taskProject()
+    const home = folderAt(join(project.home, 'program'))
+    for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME']) vi.stubEnv(name, home.root)
+    home.write(before)
+    const failure = { kind: 'limit', resetsAt: Date.now() + 4 * 86_400_000 }
+    let turns = 0
+    const atLimit = () => (++turns > 1 ? undefined : { status: 'error', error: 'Лимит исчерпан.', failure })
+    const { service, until, reaches } = taskService(project, atLimit)
+    const { id } = await service.create(taskInput(project.root, { engine, mode: 'plan' }))
+    await service.start(id)
+    await until(id, ({ waits }) => waits === true)
+    home.write(signedOut)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(turns).toBe(1)
+    home.write(after)
+    await vi.advanceTimersByTimeAsync(5000)
+    await reaches(id, 'done')
+  },
+)
+
 test('a task that has met a usage limit waits for its reset while the model router would take money, whatever was chosen before', async () => {
   const project = taskProject()
   const failure = { kind: 'limit', resetsAt: Date.now() + 4 * 86_400_000 }

@@ -1,7 +1,7 @@
 import { basename, join, posix } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { authorIn, changedEntries, gitLineOrEmpty, headOf, keepToFiles } from '#main/base/git'
-import { readOptional } from '#main/base/platform'
+import { readOptional, signedInAs } from '#main/base/platform'
 import { nextTry } from '#main/base/timing'
 import { aboutServers, projectOf, sharedByCopies } from '#main/project/copies'
 import { serialQueue } from '#shared/base'
@@ -150,8 +150,8 @@ export async function standsAfter(task: TaskRecord): Promise<StandingResult | 'p
 export class TaskTurns {
   /** Also of tasks in different projects: one that has just been given a place doesn't hold it yet. */
   private readonly starts = serialQueue()
-  /** By task: the choices that the user had made when its agent got its last turn. */
-  private readonly choicesOfTurns = new Map<string, number | undefined>()
+  /** By task: the choices that the user had made when its agent got its last turn, and who was signed in to its program. */
+  private readonly choicesOfTurns = new Map<string, { made?: number; login?: string }>()
 
   constructor(
     private readonly records: TaskRecords,
@@ -217,10 +217,10 @@ export class TaskTurns {
       .then((begunAt) => followTarget(workspace, begunAt))
       .catch(() => workspace)
     const otherBranch = await otherBranchIn(present).catch(() => '')
-    const choices = this.deps.choicesMade()
+    const made = this.deps.choicesMade()
     // How often the former way has failed says nothing of another one.
-    const outages = record.outages && (choices === this.choicesOfTurns.get(record.id) ? record.outages : 0)
-    this.choicesOfTurns.set(record.id, choices)
+    const outages = record.outages && (made === this.choicesOfTurns.get(record.id)?.made ? record.outages : 0)
+    this.choicesOfTurns.set(record.id, { made, login: signedInAs(record.engine) })
     const begun = { runId: crypto.randomUUID(), order, outages, workspace: present, ...cleared }
     const running = await this.records.save(record, 'running', message, begun)
     const sent = await promptFor(running, workspace, otherBranch)
@@ -282,17 +282,22 @@ export class TaskTurns {
 
   /**
    * The task starts by itself as soon as its copy has the project's packages and there is a place for its agent, but not
-   * before the time `from`, unless the user chooses another account or route. With an `error` he is called all the same.
+   * before the time `from`, unless the user chooses another account or route, or signs in to another account in the agent's
+   * own program. With an `error` he is called all the same.
    */
   private async wait(record: TaskRecord, message: string, from = 0, error?: string): Promise<TaskRecord> {
     // Whoever has started it may be away by then.
-    const { id, order, outages = 0 } = record
+    const { id, engine, order, outages = 0 } = record
     const patch = { order, outages, error, runId: undefined, waits: true } as const
     const waiting = await this.records.save(record, 'queued', message, patch)
     const run = new TaskRun(id, this.records, this.records.lifecycle)
     const isTooEarly = () => {
-      const choices = this.deps.choicesMade()
-      return Date.now() < from && (choices === undefined || choices === this.choicesOfTurns.get(id))
+      if (Date.now() >= from) return false
+      const made = this.deps.choicesMade()
+      const before = this.choicesOfTurns.get(id)
+      // While he signs in, nobody is.
+      const login = signedInAs(engine) ?? before?.login
+      return made === undefined || (made === before?.made && (!before?.login || login === before.login))
     }
     const startLater = async () => {
       const { workspace, chatId } = waiting
