@@ -611,10 +611,13 @@ test.each([
 })
 
 test('on macOS, questions about the environments of many processes start one program', async () => {
-  const run = vi.fn(async () => '5 zsh A=1 B=2\n6 vim A=1')
-  const { hasEnvironment } = createMacPlatform({ run })
-  const answers = await Promise.all([5, 6, 7].map((pid) => hasEnvironment!(pid, ['A=1', 'B=2'])))
-  expect([answers, run.mock.calls.length]).toEqual([[true, false, false], 1])
+  const run = vi.fn(async () => '5 zsh A=1 B=2\n6 vim A=1 B=/my work/b C=3')
+  const { hasEnvironment, variableOf } = createMacPlatform({ run })
+  const answers = await Promise.all([
+    ...[5, 6, 7].map((pid) => hasEnvironment!(pid, ['A=1', 'B=2'])),
+    ...[5, 6, 7].map((pid) => variableOf!(pid, 'B')),
+  ])
+  expect([answers, run.mock.calls.length]).toEqual([[true, false, false, '2', '/my work/b', ''], 1])
 })
 
 test('on macOS, the machine of the user’s containers stays in the terminal of a pane, and goes on when that closes', async () => {

@@ -134,6 +134,8 @@ export interface Platform {
   runningProcesses?(): Promise<RunningProcess[]>
   /** Whether the process was started with all of these `NAME=value`. Absent on Windows. */
   hasEnvironment?(pid: number, entries: readonly string[]): Promise<boolean>
+  /** With what value of the variable the process was started; '' for none. Absent on Windows. */
+  variableOf?(pid: number, name: string): Promise<string>
   /** Whether the user sees the program on his desktop, as he does an editor or a terminal. Absent on Windows. */
   hasWindows?(pid: number): Promise<boolean>
   /**

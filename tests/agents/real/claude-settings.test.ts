@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { appendFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Launch } from '#main/programs/terminals'
@@ -70,4 +71,29 @@ test('a folder that Claude Code may work in "for this session" is still allowed 
   expect(await panes.submit(`прочитай ${folder}/notes.txt; ответь два`)).toEqual({ ok: true })
   await panes.until(() => panes.completions().length === 2 || panes.status() === 'waiting')
   expect(panes.completions()).toEqual(['раз', 'два'])
+})
+
+const OTHER_HOME = "alias claude='CLAUDE_CONFIG_DIR=~/.claude-work claude'\n"
+
+test.each([
+  ['whose hooks the user has switched off', { disableAllHooks: true }, ''],
+  ['that has another configuration folder by an alias', {}, OTHER_HOME],
+])('Claude Code %s tells its answers all the same, and the conversation after "/clear"', async (_, settings, alias) => {
+  const panes = await startPanes()
+  onTestFinished(panes.close)
+  configure(panes)
+  panes.write('.claude/settings.json', JSON.stringify(settings))
+  panes.write('.claude-work/.claude.json', readFileSync(join(panes.home, '.claude.json'), 'utf8'))
+  appendFileSync(join(panes.home, '.bash_profile'), alias)
+  for (const { run } of panes.harness.start) await run() // installs the hooks
+  panes.spawn({ agent: 'claude', permissionMode: 'default', agentSessionId: randomUUID() })
+  await panes.ready()
+  expect(await panes.submit('думай 4; ответь раз')).toEqual({ ok: true })
+  await panes.until(() => panes.completions().length + panes.unanswered.length === 1)
+  expect(await panes.submit('/clear')).toEqual({ ok: true })
+  expect(await panes.submit('думай 4; ответь два')).toEqual({ ok: true })
+  await panes.until(() => panes.completions().length + panes.unanswered.length === 2)
+  expect([panes.completions(), panes.unanswered, panes.posts]).toEqual([['раз', 'два'], [], []])
+  expect(panes.course()).toEqual(['working', 'idle', 'working', 'idle'])
+  expect(panes.asked('bindCodexSession')).toHaveLength(1)
 })

@@ -37,6 +37,7 @@ import { createLostPrograms } from './status/lost-programs.ts'
 import { createOutlived } from './status/outlived.ts'
 import { HarnessRuntime } from './status/runtime.ts'
 import { type AgentStatuses, isOpenQuestion } from './status/statuses.ts'
+import { unheardAnswer } from './status/unheard-claude.ts'
 import type { PaneTitles } from './titles/pane-titles.ts'
 import { type CompletedTurn, lastAssistantFromTranscript } from './transcripts/claude-transcript.ts'
 import { CompletionGate } from './transcripts/completion-gate.ts'
@@ -117,7 +118,18 @@ export function createAgentService(deps: AgentServiceDeps) {
     }
   }
 
-  const runtime = new HarnessRuntime({ clock, statuses, terminals, events, titles, prompts, autoContinue, publish })
+  const runtime: HarnessRuntime = new HarnessRuntime({
+    clock,
+    statuses,
+    terminals,
+    events,
+    titles,
+    prompts,
+    autoContinue,
+    unheardAnswer: (paneId, since) => unheardAnswer(paneId, since, titles.claudeSession),
+    claudeAnswered: (...turn) => claudeAnswered(...turn),
+    publish,
+  })
 
   function claudeAnswered(paneId: string, { id, text, committedAt = clock.now() }: CompletedTurn) {
     const { status = 'idle', event = '', error } = statuses.agentStatusEventOf(paneId) ?? {}

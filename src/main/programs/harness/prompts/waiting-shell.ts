@@ -151,15 +151,21 @@ export async function computingInPane(paneId: string): Promise<string> {
   return programs.find((_, at) => !areAgent[at])?.name ?? ''
 }
 
-/** Where the program works that has the pane's terminal, such as its shell after `cd`; '' where that can't be told. */
-export async function folderInPane(paneId: string): Promise<string> {
+/** The program that has the pane's terminal, then what it has started there; none where that can't be told. */
+export async function programsInFront(paneId: string): Promise<number[]> {
   const rows = await lookAtProcesses()
   for (const row of rows) {
     const { pid, group, foreground, terminal } = row
     if (!terminal || pid !== group || group !== foreground || !(await isInOwnTerminal(rows, row, paneId))) continue
-    return (await platform.workingFolder?.(pid)) ?? ''
+    return [pid, ...rows.flatMap((other) => (other.group === pid && other.pid !== pid ? other.pid : []))]
   }
-  return ''
+  return []
+}
+
+/** Where that program works, such as the pane's shell after `cd`; '' where that can't be told. */
+export async function folderInPane(paneId: string): Promise<string> {
+  const [pid] = await programsInFront(paneId)
+  return (pid && (await platform.workingFolder?.(pid))) || ''
 }
 
 const lookAtTable = sharedRun(() => platform.processTable())

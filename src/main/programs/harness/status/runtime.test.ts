@@ -15,6 +15,8 @@ let takesFailures: boolean
 /** Gives up the continue of the last failed turn. */
 let abandon: ((undelivered: boolean) => void) | undefined
 let shown: readonly string[]
+/** what Claude Code has answered without a word to us */
+let unheard: { id: string; text: string } | undefined
 
 const CLAUDE_PANE = { agent: 'claude' }
 const OPENCODE_PANE = { agent: 'custom', customCommand: 'opencode' }
@@ -27,6 +29,7 @@ beforeEach(() => {
   told = []
   takesFailures = false
   shown = []
+  unheard = undefined
   statuses = new AgentStatuses()
   const tell =
     (name: string) =>
@@ -53,6 +56,8 @@ beforeEach(() => {
       },
       waiting: () => takesFailures,
     },
+    unheardAnswer: async () => unheard,
+    claudeAnswered: (_paneId, { text }) => tell('heard')('p', text),
     publish(record, _harness, message) {
       published.push(record)
       messages.push(message)
@@ -359,7 +364,7 @@ it('a program that has only asked something at its start has broken nothing off 
   expect([statuses.agentStatusOf('p'), told]).toEqual([undefined, ['unanswered stopped']])
 })
 
-it('Claude Code works while it makes the conversation shorter, until it takes prompts again', () => {
+it('Claude Code works while it makes the conversation shorter, until it takes prompts again', async () => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('PreCompact', { source: 'auto' })
   expect(statuses.agentStatusOf('p')).toBeUndefined()
@@ -370,7 +375,7 @@ it('Claude Code works while it makes the conversation shorter, until it takes pr
   wait(60_000)
   expect(statuses.agentStatusOf('p')).toBe('working')
   show('claude', NEW_CLAUDE.suggestion.rows)
-  wait(2000)
+  await vi.advanceTimersByTimeAsync(2000)
   expect(statuses.agentStatusOf('p')).toBe('idle')
   expect(told).toEqual(['unanswered silent'])
 })
@@ -408,14 +413,14 @@ it.each([
     NEW_CLAUDE.suggestion.rows,
     [],
   ],
-])('Claude Code stands still %s', (_when, happen, rows, expected) => {
+])('Claude Code stands still %s', async (_when, happen, rows, expected) => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('UserPromptSubmit')
   happen()
   show('claude', rows)
   wait(4000)
   expect(events()).toEqual([])
-  wait(2000)
+  await vi.advanceTimersByTimeAsync(2000)
   expect(events()).toEqual(expected)
 })
 
@@ -441,8 +446,8 @@ it('Claude Code works on when a prompt has waited for the turn before it, whose 
   expect(told).toEqual([])
 })
 
-it('reads turns and questions of Claude Code from its screen where its hooks do not run', () => {
-  const course = (happen: () => void) => {
+it('reads turns and questions of Claude Code from its screen where its hooks do not run', async () => {
+  const course = async (happen: () => void) => {
     runtime.forget('p')
     statuses.forget('p')
     runtime.attach('p', CLAUDE_PANE)
@@ -458,17 +463,16 @@ it('reads turns and questions of Claude Code from its screen where its hooks do 
     show('claude', named.rows)
     wait(2000)
     show('claude', NEW_CLAUDE.suggestion.rows)
-    wait(6000)
+    await vi.advanceTimersByTimeAsync(6000)
     return events()
   }
-  expect(course(() => {})).toEqual([
-    'working ClaudeScreen',
-    'waiting ClaudeScreen',
-    'working PermissionAnswered',
-    'idle ClaudeScreen',
-  ])
+  const turn = ['working ClaudeScreen', 'waiting ClaudeScreen', 'working PermissionAnswered', 'idle ClaudeScreen']
+  expect(await course(() => {})).toEqual(turn)
   expect(told).toEqual(['unanswered silent'])
-  expect(course(() => runtime.claudeReported('p'))).toEqual([])
+  told = []
+  expect(await course(() => (unheard = { id: '1', text: 'Готово' }))).toEqual(turn)
+  expect(told).toEqual(['heard Готово'])
+  expect(await course(() => runtime.claudeReported('p'))).toEqual([])
 })
 
 it('believes the plugin of OpenCode also after the clock was set back', () => {

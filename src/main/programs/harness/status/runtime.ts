@@ -14,6 +14,7 @@ import { opencodeAnswer, opencodeTerminalTitle } from '../screens/opencode.ts'
 import { screenOf } from '../screens/programs.ts'
 import type { Rows } from '../screens/rows.ts'
 import type { PaneTitles } from '../titles/pane-titles.ts'
+import type { CompletedTurn } from '../transcripts/claude-transcript.ts'
 import { ClaudeScreenStatus } from './claude-screen.ts'
 import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
 import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
@@ -32,6 +33,9 @@ export interface HarnessRuntimeDeps {
   titles: Pick<PaneTitles, 'title' | 'opencodeSession'>
   prompts: Pick<PromptDelivery, 'noteAgentEvent'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
+  /** What Claude Code has answered since then, without a word to us. */
+  unheardAnswer(paneId: string, since: number): Promise<CompletedTurn | undefined>
+  claudeAnswered(paneId: string, turn: CompletedTurn): void
   /** `message`: what the program asks, for the list of what waits */
   publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string): void
 }
@@ -67,7 +71,7 @@ export class HarnessRuntime {
       record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
       atRest: (paneId) => this.atRest(paneId, 'ClaudeScreen'),
       goesOn: (paneId) => deps.statuses.worksInBackground(paneId) || deps.autoContinue.waiting(paneId),
-      endedSilently: (paneId) => this.endTurn(paneId, 'silent', 'ClaudeScreen'),
+      endedSilently: (paneId) => void this.endedUnheard(paneId),
       stopped: (paneId) => this.endTurn(paneId, 'stopped', 'Interrupted'),
       note: terminals.notePane,
     })
@@ -297,6 +301,16 @@ export class HarnessRuntime {
     this.publish(record)
     this.deps.events.emit('answered', paneId, answer.text, endedAt, startedAt)
     return true
+  }
+
+  private async endedUnheard(paneId: string) {
+    const { statuses, unheardAnswer, claudeAnswered } = this.deps
+    const turn = statuses.agentStatusEventOf(paneId)
+    const answer = await unheardAnswer(paneId, turn?.ts ?? 0).catch(() => undefined) // its files may be of another version
+    if (statuses.agentStatusEventOf(paneId) !== turn) return
+    if (!answer) return this.endTurn(paneId, 'silent', 'ClaudeScreen')
+    this.record(paneId, 'idle', 'ClaudeScreen')
+    claudeAnswered(paneId, answer)
   }
 
   /** The turn under way will bring no answer. `error`: what the human has to see to. */
