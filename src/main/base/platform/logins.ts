@@ -1,14 +1,23 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { idOrNothing, objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { codexSignedInAs } from './codex-login.ts'
 import { claudeConfigJson } from './data-roots.ts'
 
+/** Each waiting task asks every few seconds, and the file may have grown to many megabytes. */
+let lastRead: { version: string; signedInAs?: string } | undefined
+
 /** One account may have limits of its own in each of its organisations. */
 function claudeSignedInAs(): string | undefined {
   try {
-    const { oauthAccount } = objectOrEmpty(parsedOrNothing(readFileSync(claudeConfigJson(), 'utf8')))
-    const { accountUuid, organizationUuid } = objectOrEmpty(oauthAccount)
-    return idOrNothing(accountUuid) && `${accountUuid} ${organizationUuid}`
+    const file = claudeConfigJson()
+    const { mtimeMs, size, ino } = statSync(file)
+    const version = `${file} ${mtimeMs} ${size} ${ino}`
+    if (lastRead?.version !== version) {
+      const { oauthAccount } = objectOrEmpty(parsedOrNothing(readFileSync(file, 'utf8')))
+      const { accountUuid, organizationUuid } = objectOrEmpty(oauthAccount)
+      lastRead = { version, signedInAs: idOrNothing(accountUuid) && `${accountUuid} ${organizationUuid}` }
+    }
+    return lastRead.signedInAs
   } catch {
     return undefined // Claude Code has never been started
   }
