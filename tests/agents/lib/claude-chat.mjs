@@ -124,6 +124,10 @@ export async function serveChat(session, log) {
         send({ type: 'system', subtype: 'task_notification' })
         turns = turns.then(() => perform(prompt))
       },
+      начни(text) {
+        block('text').piece(text)
+        send({ type: 'stream_event', event: { type: 'message_stop' }, abandoned_blocks: { from_block_index: 0 } })
+      },
       запроси: (text) => request(text).answered,
       /** A request for whose answer the turn does not wait. */
       брось: (text) => void request(text).answered.catch(() => {}),

@@ -101,6 +101,10 @@ export async function serveApp(thread, log) {
         ],
       }),
     words: {
+      начни(text) {
+        program.text().piece(text)
+        notify('error', { error: { message: 'Reconnecting... 1/5' }, willRetry: true })
+      },
       /** Any request or notification, as its method and the JSON of its parameters. */
       запроси: (text) => ask(text.split(' ')[0], JSON.parse(text.slice(text.indexOf(' ')))),
       /** The thread has a goal, for which the program plays a turn of its own after this one. */

@@ -75,6 +75,10 @@ export function serve(store, log) {
       garbage: () => GARBAGE.forEach(sendData),
       commandEnv,
       words: {
+        начни(text) {
+          program.text().piece(text)
+          update({ id: newId('prt'), type: 'step-start' })
+        },
         оборви: breakStreams,
         /** The answer ends for this reason. */
         обрежь: (finish) => void Object.assign(info, { finish }),

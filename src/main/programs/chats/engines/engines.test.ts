@@ -42,6 +42,16 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     expect(chat.engine).toMatchObject({ alive: true, busy: false, sessionId: chat.view().sessionId })
   })
 
+  test('what was said when the connection to the model broke stands until it is said anew, and not beside that', async () => {
+    const chat = standIns.open(id)
+    const said = () => chat.items().flatMap((item) => (item.kind === 'text' && item.text) || [])
+    const { requestId } = await chat.card('начни раз два; спроси ls; ответь раз два три')
+    expect(said()).toEqual(['раз два'])
+    chat.engine.respond(requestId, { behavior: 'allow' })
+    await chat.ended()
+    expect(said()).toEqual(['раз два три'])
+  })
+
   test('each turn counts only its own usage, also after a restart, which continues the session', async () => {
     const before = standIns.open(id)
     const ends = [await before.turn('раз'), await before.turn('два')]

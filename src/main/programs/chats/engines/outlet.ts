@@ -16,13 +16,24 @@ export function createOutlet(engine: ChatEngineId, { chatId, onEvent }: ChatEngi
   const touch = () => {
     lastActivity = Date.now()
   }
-  const emit: Emit = (event) => {
-    touch()
+  const tell: Emit = (event) => {
     try {
       onEvent({ ...explained(engine, event), chatId, ts: lastActivity })
     } catch (error) {
       console.error(`[chat/${engine}] обработчик события упал:`, error)
     }
+  }
+  /** Texts that an empty one takes back, since the program says them anew. They are shown until it does. */
+  let takenBack: ChatEventBody[] = []
+  const emit: Emit = (event) => {
+    touch()
+    if (event.type === 'text.final' && !event.text) {
+      takenBack.push(event)
+      return
+    }
+    if (event.type === 'turn.end') takenBack = []
+    if (event.type === 'text.final' || event.type === 'text.delta') takenBack.splice(0).forEach(tell)
+    tell(event)
   }
   return {
     emit,

@@ -89,6 +89,12 @@ export function createClaudeStreamParser() {
       return [block.kind === 'text' ? { type: 'text.delta', ...piece } : { type: 'thinking', ...piece, done: false }]
     } else if (event.type === 'content_block_stop' && block?.kind === 'thinking' && block.emitted) {
       return [{ type: 'thinking', turnId, msgId: block.id, done: true, durationMs: Math.max(0, now - block.startedAt) }]
+    } else if (event.type === 'message_stop') {
+      // The connection broke. These come once more, under other ids.
+      const { from_block_index: from = blocks.size } = objectOrEmpty(message.abandoned_blocks)
+      return [...blocks].flatMap(([at, { kind, id: msgId }]) =>
+        kind === 'text' && at >= Number(from) ? { type: 'text.final', turnId, msgId, text: '' } : [],
+      )
     }
     return []
   }

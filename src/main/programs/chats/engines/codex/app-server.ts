@@ -214,8 +214,10 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
       finish(END_STATUSES.get(reported.status) ?? 'ok', firstText(objectOrEmpty(reported.error).message))
     } else if (method === 'error') {
       const { message, additionalDetails } = objectOrEmpty(params.error)
-      if (params.willRetry === true) void retried(current, text(message), textOrEmpty(additionalDetails))
-      else finish('error', firstText(message) ?? 'Ошибка Codex')
+      if (params.willRetry === true) {
+        current.reader.takeBackUnfinished()
+        void retried(current, text(message), textOrEmpty(additionalDetails))
+      } else finish('error', firstText(message) ?? 'Ошибка Codex')
     } else current.reader.take(method, params)
   }
 

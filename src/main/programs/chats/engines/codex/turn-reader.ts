@@ -54,6 +54,8 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
   const outputs = new Map<string, string>()
   const thinkingSince = new Map<string, number>()
   let finalText: string | undefined
+  /** The text that is being written. */
+  let unfinished: string | undefined
   let tokens: number[] = []
   let usageBase: number[] | undefined
 
@@ -102,7 +104,13 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
 
   function say(msgId: string, said: string) {
     finalText = said || finalText
+    unfinished = undefined
     emit({ type: 'text.final', turnId, msgId, text: said })
+  }
+
+  function textPiece({ itemId, delta }: Fields) {
+    unfinished = text(itemId)
+    emit({ type: 'text.delta', turnId, msgId: unfinished, text: textOrEmpty(delta) })
   }
 
   function takeItem(item: Fields, done: boolean) {
@@ -138,10 +146,7 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
   }
 
   const readers = new Map<string, (params: Fields) => void>([
-    [
-      'item/agentMessage/delta',
-      ({ itemId, delta }) => emit({ type: 'text.delta', turnId, msgId: text(itemId), text: textOrEmpty(delta) }),
-    ],
+    ['item/agentMessage/delta', textPiece],
     ['item/reasoning/textDelta', thinkingPiece],
     ['item/reasoning/summaryTextDelta', thinkingPiece],
     ['item/commandExecution/outputDelta', outputPiece],
@@ -154,6 +159,11 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
 
   return {
     take: (method: string, params: Fields) => readers.get(method)?.(params),
+    /** The connection broke, and the model is asked once more. */
+    takeBackUnfinished() {
+      if (unfinished) emit({ type: 'text.final', turnId, msgId: unfinished, text: '' })
+      unfinished = undefined
+    },
     /** Of a helper agent's work only the tools are kept, for its requests and for a stop. */
     noteHelpersItem(item: Fields) {
       if (TOOL_VERBS.has(item.type)) toolArgs.set(text(item.id), argumentOf(item))

@@ -53,6 +53,14 @@ export function createTurnReader(turnId: string, emit: Emit, known: Set<unknown>
     toolStatuses.set(toolId, status)
   }
 
+  /** After a break of the connection a step begins anew, and all of it is said once more. */
+  function takeBackUnfinished() {
+    const all = [...parts]
+    const unfinished = all.slice(all.findLastIndex(([, { type }]) => type === 'step-finish') + 1)
+    for (const [msgId, { type }] of unfinished)
+      if (type === 'text') emit({ type: 'text.final', turnId, msgId, text: '' })
+  }
+
   return {
     acceptMessage(message: Fields) {
       if (message.role !== 'assistant' || (known.has(message.id) && !messages.has(message.id))) return
@@ -65,6 +73,7 @@ export function createTurnReader(turnId: string, emit: Emit, known: Set<unknown>
       if (!message) return
       if (part.type === 'tool') return takeTool(part)
       const msgId = text(part.id)
+      if (part.type === 'step-start' && !parts.has(msgId)) takeBackUnfinished()
       const whole = textOrEmpty(part.text)
       const sent = parts.get(msgId)?.text ?? ''
       // When it makes the conversation shorter, OpenCode tells the model in a message what was said. The user knows that.
