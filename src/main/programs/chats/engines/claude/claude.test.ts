@@ -446,6 +446,21 @@ test.each<[string, Record<string, unknown>[], object[]]>([
   expect(messages.flatMap((message) => parser.feed(message, 0))).toMatchObject(events)
 })
 
+test.each<[string, Record<string, unknown>[], object[]]>([
+  [
+    'API Error: 400 No balance',
+    [{ type: 'assistant', message: { model: '<synthetic>', content: [{ type: 'text', text: 'Error' }] } }],
+    [{ status: 'error', error: 'Беседа не сжата: API Error: 400 No balance', text: undefined }],
+  ],
+  ['', [], [{ status: 'error', error: 'Беседа не сжата' }]],
+  ['', [{ type: 'system', subtype: 'compact_boundary' }], [{ verb: 'Беседа сжата' }, { ok: true }, { status: 'ok' }]],
+])('a success of /compact with the result %j is one only when the conversation is shorter', (result, told, events) => {
+  const parser = createClaudeStreamParser()
+  parser.beginTurn('t1', '/compact')
+  const messages = [...told, { type: 'result', subtype: 'success', is_error: false, result }]
+  expect(messages.flatMap((message) => parser.feed(message, 0))).toMatchObject(events)
+})
+
 test.each([
   [9009, '', 'claude не найден или не запускается (9009). Проверьте установку CLI'],
   [null, '\uFFFD\uFFFD', 'claude не найден или не запускается (?). Проверьте установку CLI'],

@@ -93,7 +93,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   function startTurn(next: NonNullable<typeof turn>, how: Pick<ChatEventBody<'turn.start'>, 'text' | 'source'>) {
     turn = next
-    parser.beginTurn(next.turnId)
+    parser.beginTurn(next.turnId, how.text)
     emit({ type: 'turn.start', turnId: next.turnId, ...how })
   }
 

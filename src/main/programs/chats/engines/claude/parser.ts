@@ -8,10 +8,10 @@ import {
   permissionTitle,
   questionsOf,
   TOOL_RESULT_CAP,
-  type TurnEndStatus,
   toolResultText,
   usageOf,
 } from '#shared/programs/chats'
+import { isCompacting } from '../../engine.ts'
 import { retryText } from '../../failures.ts'
 import { elicitedQuestions } from '../elicitation.ts'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
@@ -42,8 +42,15 @@ export const STOPPED = { status: 'stopped', error: 'Остановлено' } as
 const kindOf = (type: unknown): StreamedBlock['kind'] =>
   type === 'thinking' || type === 'redacted_thinking' ? 'thinking' : type === 'tool_use' ? type : 'text'
 
-function outcomeOf(result: Fields): { status: TurnEndStatus; error?: string } {
-  if (result.is_error !== true) return { status: 'ok' }
+type Outcome = Pick<ChatEventBody<'turn.end'>, 'status' | 'error' | 'text'>
+
+/** `mustCompact`: the conversation was to become shorter, and has not. Claude Code calls that a success. */
+function outcomeOf(result: Fields, mustCompact: boolean): Outcome {
+  if (result.is_error !== true) {
+    if (!mustCompact) return { status: 'ok' }
+    const error = ['Беседа не сжата', textOrEmpty(result.result)].filter(Boolean).join(': ')
+    return { status: 'error', error, text: undefined }
+  }
   if (result.subtype === 'error_max_turns') return { status: 'max_turns', error: 'Достигнут предел ходов' }
   if (result.subtype === 'interrupted' || STOP_REASONS.includes(result.terminal_reason)) return STOPPED
   return { status: 'error', error: firstText(result.result, onlyTexts(result.errors)[0]) ?? 'Ход завершился с ошибкой' }
@@ -67,6 +74,8 @@ export function createClaudeStreamParser() {
   let messageId = ''
   let revision = 0
   let toldOfRetry = false
+  /** The user has asked for a shorter conversation, and it is none yet. */
+  let mustCompact = false
 
   const madeUpId = (now: number) => `m${now.toString(36)}`
 
@@ -108,8 +117,8 @@ export function createClaudeStreamParser() {
 
   /** The turn's end tells what such a message says. */
   const assistant: Reader = ({ message, error }, now) => {
-    if (typeof error === 'string') return []
-    const { id, content } = objectOrEmpty(message)
+    const { id, content, model } = objectOrEmpty(message)
+    if (typeof error === 'string' || (mustCompact && model === '<synthetic>')) return []
     const ownId = firstText(id, messageId) ?? madeUpId(now)
     return onlyObjects(content).flatMap((block, position): ChatEventBody[] => {
       const known = block.type === 'text' || kindOf(block.type) !== 'text'
@@ -192,7 +201,10 @@ export function createClaudeStreamParser() {
 
   function system(message: Fields): ChatEventBody[] {
     if (message.subtype === 'init') return [sessionEvent(message)]
-    if (message.subtype === 'compact_boundary') return memoryMark(turnId, 'compaction')
+    if (message.subtype === 'compact_boundary') {
+      mustCompact = false
+      return memoryMark(turnId, 'compaction')
+    }
     if (message.subtype !== 'api_retry' || toldOfRetry || wholeNumber(message.attempt) < LONG_RETRY) return []
     toldOfRetry = true
     const { error_status: status } = message
@@ -209,14 +221,21 @@ export function createClaudeStreamParser() {
       'result',
       (result, now) => [
         ...closeTools(now),
-        { type: 'turn.end', turnId, ...outcomeOf(result), usage: usageOf(result), text: textOrEmpty(result.result) },
+        {
+          type: 'turn.end',
+          turnId,
+          usage: usageOf(result),
+          text: textOrEmpty(result.result),
+          ...outcomeOf(result, mustCompact),
+        },
       ],
     ],
   ])
 
   return {
-    beginTurn(id: string) {
+    beginTurn(id: string, prompt = '') {
       turnId = id
+      mustCompact = isCompacting(prompt)
       toldOfRetry = false
       blocks.clear()
       // Those of a turn of the program's own that was cut off.
