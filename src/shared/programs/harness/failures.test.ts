@@ -67,6 +67,7 @@ it.each([
   ['API Error: 529 {}', { kind: 'overload' }],
   ['We’re currently experiencing high demand, which may cause temporary errors.', { kind: 'overload' }],
   ['stream disconnected before completion: error sending request', { kind: 'network' }],
+  ['stream disconnected before completion: Incomplete response returned, reason: content_filter', { kind: 'filter' }],
   ['Your computer went to sleep mid-response. The response above may be incomplete.', { kind: 'network' }],
   ['API Error: The response stalled before a response was produced. Try again.', { kind: 'network' }],
   ['API Error: Unable to connect to API: Self-signed certificate detected', undefined],

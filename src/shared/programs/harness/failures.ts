@@ -6,7 +6,7 @@ import { parseLimitReset } from './limit-reset.ts'
  * Why an agent program could not answer, as far as it matters for what the user can do about it. `login`: nobody is signed
  * in, or no longer. `session`: the conversation that it was to continue is gone. `account`: it has thoughts of the model that
  * are locked for whoever is signed in now. `region`: see `OF_REGION`. `limit`: that of a subscription. `rate`: the service
- * takes only so many requests a minute, or has a quota.
+ * takes only so many requests a minute, or has a quota. `filter`: the service keeps such answers back.
  */
 export type FailureKind =
   | 'region'
@@ -20,6 +20,7 @@ export type FailureKind =
   | 'model'
   | 'session'
   | 'account'
+  | 'filter'
 
 export interface ProgramFailure {
   kind: FailureKind
@@ -43,6 +44,8 @@ export const ANSWER_CUT_OFF =
 /** The first that fits. All programs: the services behind them say much the same. */
 const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ['region', OF_REGION],
+  // Codex takes it for a lost connection.
+  ['filter', /content_filter/],
   ['session', /no conversation found|session.{0,60}not found|could not find session|no rollout found/i],
   ['account', /invalid_encrypted_content|encrypted content .*could not be verified/i],
   [
@@ -99,6 +102,7 @@ const REASONS: Readonly<Record<FailureKind, string>> = {
   session: 'не нашёл свою часть беседы',
   account:
     'не может продолжить: начало беседы закрыто для этого аккаунта. Отправьте сообщение ещё раз, и она продолжится в новой сессии',
+  filter: 'не закончил ответ: его заблокировал фильтр сервиса модели',
 }
 
 /** The failure in the user's words. They may be read on another day, so a time always has its date. */
