@@ -169,15 +169,15 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
       codex: 'Codex завершился (1): нет ключа',
       opencode: 'OpenCode завершился при запуске',
     }
-    standIns.replace(id, `sleep 600 & echo $! > '${standIns.path('child')}'; echo мусор; echo нет ключа >&2; exit 1`)
+    standIns.replace(id, `sleep 600 & echo $! >> '${standIns.path('child')}'; echo мусор; echo нет ключа >&2; exit 1`)
     const chat = standIns.open(id)
     const said = await chat.turn('привет').then(
       (end) => end.error,
       (failure: Error) => failure.message,
     )
-    const child = Number(readFileSync(standIns.path('child'), 'utf8'))
+    const children = readFileSync(standIns.path('child'), 'utf8').trim().split('\n').map(Number)
     // When a broken pipe is noticed long before the exit, the engine ends the whole group itself.
-    if (pidAlive(child)) process.kill(child)
+    for (const child of children.filter(pidAlive)) process.kill(child)
     expect(said).toBe(error[id])
     expect(chat.engine.busy).toBe(false)
     expect(chat.all('turn.end')).toHaveLength(chat.all('turn.start').length)

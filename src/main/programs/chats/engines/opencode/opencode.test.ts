@@ -467,6 +467,13 @@ test.each<[server: string, answers: Record<string, object>, limit?: [context: nu
   expect(managedProviderConfig(env).provider.compatible?.models?.first).toEqual({ name: 'first', limit, ...sight })
 })
 
+test('a server that ends at its start, since others set up the same store, is started once more', async () => {
+  const died = standIns.path('died')
+  standIns.replace('opencode', `[ -e '${died}' ] || { : > '${died}'; exit 1; }\nPATH="\${PATH#*:}"\nexec opencode "$@"`)
+  expect(await standIns.open('opencode').turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+  expect(existsSync(died)).toBe(true)
+})
+
 test('without the component and without OpenCode 1.x the refusal says what to install', async () => {
   const newer = standIns.open('opencode', { env: { AGENT_OPENCODE_VERSION: '2.2.5' } })
   await expect(newer.send('привет')).rejects.toThrow(/нужен OpenCode 1\.x, а у вас 2\.2\.5.*opencode-ai@1$/)

@@ -5,7 +5,7 @@ import { guardLoopbackPort } from '#main/base/platform'
 import { type Program, startProgram } from '#main/base/processes'
 import { opencodeInstructions, untrustedSettings } from '#main/base/trust'
 import { opencodeSettings, usersCommandEnv } from '#main/programs/sessions'
-import { withDeadline } from '#shared/base'
+import { messageOf, withDeadline } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { compareVersions } from '#shared/programs/engines'
 import type { ChatEngineConfig } from '../../engine.ts'
@@ -30,6 +30,7 @@ const NOT_TRUSTED =
 /** The first version whose plugins may change the environment of commands. */
 const RESTORES_COMMAND_ENV = '1.1.51'
 const START_TIMEOUT_MS = 30_000
+const ENDED = 'OpenCode завершился при запуске'
 const OUTPUT_KEPT = 8192
 /** The pipe may cut the port in two, so something must follow it. */
 const ADDRESS = /http:\/\/127\.0\.0\.1:\d+(?=\D)/
@@ -45,9 +46,7 @@ function serverUrl({ stdout, exited }: Program): Promise<string> {
       const address = ADDRESS.exec(output)?.[0]
       if (address) resolve(address)
     })
-    void exited.then(({ started }) =>
-      reject(new Error(started ? 'OpenCode завершился при запуске' : 'Не удалось запустить OpenCode')),
-    )
+    void exited.then(({ started }) => reject(new Error(started ? ENDED : 'Не удалось запустить OpenCode')))
   })
   return withDeadline(printed, START_TIMEOUT_MS, () => {
     throw new Error('OpenCode не запустился за 30 секунд')
@@ -94,17 +93,24 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
       plugin: commands && [commands.plugin],
     }),
   }
-  cancelled.throwIfAborted()
-  const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env, commandPath })
-  program.closeInput()
-  cancelled.addEventListener('abort', () => program.kill())
-  try {
-    const address = await serverUrl(program)
-    guardLoopbackPort(Number(new URL(address).port), program.exited)
-    return { client: createClient(address, password, cwd), exited: program.exited, version }
-  } catch (error) {
-    program.kill()
-    await exitOf(program, 'OpenCode')
-    throw error
+  async function start() {
+    cancelled.throwIfAborted()
+    const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env, commandPath })
+    program.closeInput()
+    cancelled.addEventListener('abort', () => program.kill())
+    try {
+      const address = await serverUrl(program)
+      guardLoopbackPort(Number(new URL(address).port), program.exited)
+      return { client: createClient(address, password, cwd), exited: program.exited, version }
+    } catch (error) {
+      program.kill()
+      await exitOf(program, 'OpenCode')
+      throw error
+    }
   }
+  return start().catch((error) => {
+    // Servers that begin together with a new store all set it up, and some end over that.
+    if (messageOf(error) !== ENDED) throw error
+    return start()
+  })
 }
