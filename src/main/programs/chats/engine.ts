@@ -128,8 +128,8 @@ export interface ChatEngine {
    */
   backgroundWork?(): Promise<string[]>
   /**
-   * The latest options need another program, and something that the agent relies on ends with this one. The caller decides
-   * whether it ends: it would take the next turn as it is.
+   * The latest options need another program, or this one is no longer installed, and something that the agent relies on may
+   * end with it. The caller decides whether it ends: it would take the next turn as it is.
    */
   endsWorkNext?(): boolean
   /** Done at once when there is no program; may fail after a bounded wait. */

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { foldersOfCommits } from '#main/base/git'
 import { codexMayStart } from '#main/programs/sessions'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
@@ -55,6 +57,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   /** By thread: the running turns of helper agents, which may outlast the turn that began them. */
   const helperTurns = new Map<unknown, unknown>()
   let server: Connection | undefined
+  /** The server's program. An update may take it away with its folder, and then the server can start no command. */
+  let file = path
   let thread: Thread | undefined
   let turn: Turn | undefined
   /** The present turn or the one before: helper agents that outlast it ask in its name. */
@@ -250,6 +254,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     await exitOf(server, 'Codex')
     const tell = (message: string) => void (config.taskContext || emit({ type: 'error', message }))
     await codexMayStart({ env: config.env, signal: current.killed.signal, tell })
+    file = await realpath(path).catch(() => path)
     if (turn !== current) throw new Error(START_CANCELLED)
     const onExit = (reason: string) => finish('error', reason)
     const started = connect(path, appServerArgs(config), config, { onMessage: receive, onExit })
@@ -382,6 +387,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
         ...commands.map(({ command }) => textOnly(command) ?? UNNAMED_WORK),
       ]
     },
+    endsWorkNext: () => Boolean(server?.open()) && !existsSync(file),
     waitForExit: () => exitOf(server, 'Codex'),
   })
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
@@ -143,6 +143,17 @@ test('a thread that goes on is told once what has changed in its instructions, a
     'Этих заметок в твоей памяти больше нет: дом.',
   ]
   expect(told).toEqual([[], [], [news.join('\n\n')], [expect.stringContaining('\n\nДень 3. Пиши стихами')], []])
+})
+
+test('a server whose program an update has taken away, so that it can start no command, is to be replaced', async () => {
+  standIns.replace('codex', `PATH="\${PATH#*:}"\nexec codex "$@"`)
+  renameSync(standIns.path('bin/codex'), standIns.path('codex-1'))
+  symlinkSync(standIns.path('codex-1'), standIns.path('bin/codex'))
+  const { engine, turn } = standIns.open('codex')
+  await turn('привет')
+  const before = engine.endsWorkNext?.()
+  rmSync(standIns.path('codex-1'))
+  expect([before, engine.endsWorkNext?.()]).toEqual([false, true])
 })
 
 test('a thread that Codex has lost is replaced by a new one', async () => {

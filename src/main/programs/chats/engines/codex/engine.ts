@@ -69,6 +69,7 @@ export function createAutoCodexEngine(given: ChatEngineConfig): ChatEngine {
       chosen?.kill(reason)
     },
     backgroundWork: async () => chosen?.backgroundWork?.() ?? [],
+    endsWorkNext: () => chosen?.endsWorkNext?.() ?? false,
     waitForExit: async () => chosen?.waitForExit(),
   })
 }
