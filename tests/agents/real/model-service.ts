@@ -101,7 +101,7 @@ function tokensFor({ prompts }: Pick<ModelRequest, 'prompts'>) {
 }
 
 type ResponsesItem = ResponsesBody['input'][number]
-const textOf = ({ content = [] }: ResponsesItem) => content.map(({ text = '' }) => text).join('')
+const textOf = ({ content }: ResponsesItem) => (content ?? []).map(({ text = '' }) => text).join('')
 /** While it plans, Codex waits for the answer to a question; else it works on and asks beside that. */
 const isPlanning = ({ input }: ResponsesBody) =>
   input
