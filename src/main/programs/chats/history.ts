@@ -22,6 +22,7 @@ import {
   emptyChatView,
   type MemoryMark,
 } from '#shared/programs/chats'
+import { isCompacting } from './engine.ts'
 
 // The conversation as the chat's own journal tells it, for an agent whose program has lost it.
 
@@ -165,7 +166,7 @@ export function recallOf(turns: readonly ChatTurn[], next: string, endedWork = f
   if (isCommand(next)) return undefined
   const lost = turns
     .slice(turns.findLastIndex(({ status, user }) => status === 'ok' && !isCommand(user.text)) + 1)
-    .filter(isCutOff)
+    .filter((turn) => isCutOff(turn) && !isCompacting(turn.user.text))
   const told = lost.flatMap(({ user, items }) => {
     const answer = items.flatMap((item) => (item.kind === 'text' ? [item.text] : [])).join('\n\n')
     if (!answer && (!user.text || user.text === next)) return []

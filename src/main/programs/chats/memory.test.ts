@@ -125,9 +125,10 @@ test('what an agent was writing when the application went is kept, and it hears 
   // A command with words behind it would be none.
   const compacting = await crashed.say(id, '/compact главное')
   expect(compacting.turns[0]?.recall).toBeUndefined()
-  compacting.end()
+  compacting.end({ status: 'error' })
   const next = await crashed.say(id, 'Дальше')
   expect(next.turns[1]?.recall).toMatch(/Человек просил: Расскажи\nТы успел ответить: Жил-был слон,/)
+  expect(next.turns[1]?.recall).not.toContain('/compact')
   next.end()
   expect((await crashed.say(id, 'Ещё')).turns[2]?.recall).toBeUndefined()
   await manager.dispose()

@@ -68,6 +68,8 @@ it.each([
   ['We’re currently experiencing high demand, which may cause temporary errors.', { kind: 'overload' }],
   ['stream disconnected before completion: error sending request', { kind: 'network' }],
   ['stream disconnected before completion: Incomplete response returned, reason: content_filter', { kind: 'filter' }],
+  ['API Error: 400 Output blocked by content filtering policy', { kind: 'filter' }],
+  ["The response was blocked by the provider's content filter", { kind: 'filter' }],
   ['Your computer went to sleep mid-response. The response above may be incomplete.', { kind: 'network' }],
   ['API Error: The response stalled before a response was produced. Try again.', { kind: 'network' }],
   ['API Error: Unable to connect to API: Self-signed certificate detected', undefined],

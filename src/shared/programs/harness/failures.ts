@@ -45,7 +45,7 @@ export const ANSWER_CUT_OFF =
 const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ['region', OF_REGION],
   // Codex takes it for a lost connection.
-  ['filter', /content_filter/],
+  ['filter', /content[_ ]filter/i],
   ['session', /no conversation found|session.{0,60}not found|could not find session|no rollout found/i],
   ['account', /invalid_encrypted_content|encrypted content .*could not be verified/i],
   [

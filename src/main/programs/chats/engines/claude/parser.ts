@@ -100,7 +100,7 @@ export function createClaudeStreamParser() {
       return [{ type: 'thinking', turnId, msgId: block.id, done: true, durationMs: Math.max(0, now - block.startedAt) }]
     } else if (event.type === 'message_stop') {
       // The connection broke. These come once more, under other ids.
-      const { from_block_index: from = blocks.size } = objectOrEmpty(message.abandoned_blocks)
+      const { from_block_index: from = Number.POSITIVE_INFINITY } = objectOrEmpty(message.abandoned_blocks)
       return [...blocks].flatMap(([at, { kind, id: msgId }]) =>
         kind === 'text' && at >= Number(from) ? { type: 'text.final', turnId, msgId, text: '' } : [],
       )
