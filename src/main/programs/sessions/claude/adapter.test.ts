@@ -47,7 +47,11 @@ async function read(records: unknown[], tail = '') {
 const textsOf = ({ messages }: CanonSession) => messages.map(({ blocks }) => blocksText(blocks))
 
 describe('reading', () => {
-  const boundary = { anchorUuid: 'summary', uuids: ['a', 'b'] }
+  /** `anchorUuid`: after which record "a" and "b" stay as they are */
+  const compacted = (anchorUuid: string, more = {}) => {
+    const compactMetadata = { preservedMessages: { anchorUuid, uuids: ['a', 'b'] } }
+    return { type: 'system', subtype: 'compact_boundary', uuid: 'c', compactMetadata, ...more }
+  }
   it.each([
     ['an edited prompt', [user('a', null), user('old', 'a'), user('new', 'a')], ['a', 'new'], ['unchained:1']],
     [
@@ -118,11 +122,30 @@ describe('reading', () => {
         user('early', null),
         user('a', 'early'),
         user('b', 'a'),
-        { type: 'system', subtype: 'compact_boundary', uuid: 'c', compactMetadata: { preservedMessages: boundary } },
+        compacted('summary'),
         user('summary', 'c'),
         user('later', 'summary'),
       ],
       ['summary', 'a', 'b', 'later'],
+      ['unchained:1', 'system:1'],
+    ],
+    [
+      'a step back to among what a compaction preserved',
+      [user('a', null), user('b', 'a'), compacted('summary'), user('summary', 'c'), user('later', 'a')],
+      ['summary', 'a', 'later'],
+      ['unchained:1', 'system:1'],
+    ],
+    [
+      'a compaction of all that followed',
+      [
+        user('a', null),
+        user('b', 'a'),
+        user('long', 'b'),
+        compacted('c'),
+        user('summary', 'c'),
+        user('later', 'summary'),
+      ],
+      ['a', 'b', 'summary', 'later'],
       ['unchained:1', 'system:1'],
     ],
     ['parents in a circle', [user('a', 'b'), user('b', 'a')], ['a', 'b'], []],
@@ -131,6 +154,19 @@ describe('reading', () => {
   ])('%s', async (_case, records, texts, dropped) => {
     const { session } = await read(records)
     expect([textsOf(session), session.report.dropped]).toEqual([texts, dropped])
+  })
+
+  it('tells on request also what was said before a compaction', async () => {
+    const { ctx } = await read([
+      user('early', null),
+      user('a', 'early'),
+      user('b', 'a'),
+      compacted('summary', { logicalParentUuid: 'early' }),
+      user('summary', 'c'),
+      user('later', 'summary'),
+    ])
+    const { session } = await claudeAdapter.read(refTo('claude', ID), ctx, undefined, { beforeSummary: true })
+    expect(textsOf(session)).toEqual(['early', 'a', 'b', 'summary', 'later'])
   })
 
   it('goes as far as a damaged transcript does, through a line of 20 MB, and says what it dropped', async () => {

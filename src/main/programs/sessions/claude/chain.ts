@@ -75,19 +75,20 @@ export async function chainOf({ spoken, byUuid, parents, preserved }: Tree): Pro
     for (const [at, uuid] of uuids.entries()) parents.set(uuid, uuids[at - 1] ?? anchor)
   }
   const walked = new Set<string>()
-  const backwards: Spoken[] = []
+  const backwards: string[] = []
   await forEachPaced(wayBack(spoken.findLast(({ uuid }) => uuid)?.uuid, parents, walked), (uuid) => {
-    const record = byUuid.get(uuid)
-    if (record) backwards.push(record)
+    backwards.push(uuid)
   })
 
   const chain: Spoken[] = []
-  await forEachPaced(backwards.reverse(), (record) => {
-    chain.push(record)
-    for (const uuid of preserved.get(record.uuid) ?? []) {
-      const kept = !walked.has(uuid) && byUuid.get(uuid)
-      walked.add(uuid)
-      if (kept) chain.push(kept)
+  await forEachPaced(backwards.reverse(), (uuid) => {
+    const kept = preserved.get(uuid) ?? []
+    // Where the way comes through some of them, the user has gone back to before the others.
+    const others = kept.some((each) => walked.has(each)) ? [] : kept
+    for (const each of [uuid, ...others]) {
+      const record = byUuid.get(each)
+      walked.add(each)
+      if (record) chain.push(record)
     }
   })
   if (chain.length === spoken.length) return chain

@@ -81,7 +81,8 @@ function noteService(transcript: Transcript, record: Json) {
     const anchor = idOrNothing(anchorUuid)
     const kept = onlyTexts(uuids).filter(Boolean)
     if (anchor && kept.length > 0) transcript.preserved.set(anchor, kept)
-    transcript.compacted.set(textOrEmpty(record.uuid), textOrEmpty(record.logicalParentUuid))
+    // "Summarize up to here" names the record before those that it kept.
+    transcript.compacted.set(textOrEmpty(record.uuid), kept.at(-1) ?? textOrEmpty(record.logicalParentUuid))
   }
 }
 
