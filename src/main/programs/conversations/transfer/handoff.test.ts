@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { resetClaudeSessionCache } from '#main/programs/sessions'
 import { isHandshake } from '#shared/programs/canon'
+import { messageOf } from '#shared/programs/canon/testing'
 import type { BridgeProgress } from '#shared/programs/conversations'
 import { createWorld, PROJECT } from '../test-world.ts'
 import {
@@ -468,6 +469,21 @@ describe('a hand-off', () => {
     const rest = await conversations.getLink(conversationId)
     expect(rest?.head, 'the session with the most of the old history').toMatchObject({ provider: 'codex' })
     expect(said((await handTo('claude')).path)).toBe('в1 о1 в2 о2')
+  })
+
+  test('loses nothing to a compaction in a session that was empty when it was made', async () => {
+    const { opencode, conversations, claudeHome } = createWorld()
+    const note = messageOf('n', 'system', { type: 'system_note', channel: 'env', text: 'linux' })
+    const from = { provider: 'opencode', sessionId: 'ses_1' } as const
+    opencode.sessions.set(from.sessionId, [{ ...note, origin: from }])
+    const { sessionId, conversationId } = await conversations.handoff({ from, to: 'claude', cwd: PROJECT })
+    const { path, add, addAfter } = claudeTranscript(claudeHome, PROJECT, sessionId)
+    const logicalParentUuid = add(...claudeTurn('в1', 'о1'))
+    appendRecords(path, { type: 'system', subtype: 'compact_boundary', uuid: 'c', logicalParentUuid })
+    const summary = 'This session is being continued from a previous conversation'
+    addAfter('c', [{ type: 'user', content: summary, isCompactSummary: true }, ...claudeTurn('в2', 'о2')])
+    const { path: rollout = '' } = await conversations.handoff({ conversationId, to: 'codex' })
+    expect(spokenTexts(rollout).slice(1)).toEqual(['в1', 'о1', summary, 'в2', 'о2'])
   })
 
   test('does without a stored copy that is damaged', async () => {

@@ -3,7 +3,7 @@ import { blocksText, type CanonMessage } from '#shared/programs/canon'
 import { callOf, messageOf, resultOf, sessionOf } from '#shared/programs/canon/testing'
 import type { LinkEntry } from '#shared/programs/conversations'
 import { LIMIT_CONTINUATION_PROMPT } from '#shared/programs/harness'
-import { joinRead } from './join.ts'
+import { HistoryChanged, joinRead } from './join.ts'
 import { deliveredPrefix, recognise } from './recognise.ts'
 import { workingContext } from './working-context.ts'
 
@@ -40,6 +40,12 @@ test.each([
     branch,
   ])
   expect(joined.warnings).toEqual(warning ? [expect.stringContaining(warning)] : [])
+})
+
+test('a session that was made empty tells when its user has gone back to its start', () => {
+  const entry = { ...UNSEEN, nativeProjection: { count: 0, hash: '' } }
+  const base = listOf('ab').map((message) => ({ ...message, origin: UNSEEN }))
+  expect(() => joinRead({ base, incoming: listOf('x'), entry, known: 0 })).toThrow(HistoryChanged)
 })
 
 test.each([

@@ -111,7 +111,8 @@ export function joinRead(input: JoinInput): Joined {
   if (known !== undefined) {
     const fresh = incoming.slice(known)
     const heldAt = base.findIndex(({ id }) => id === entry.writtenThrough?.msgId)
-    if (!tolerant && heldAt >= 0 && lacksAll(fresh, base.slice(heldAt + 1), entry)) throw new HistoryChanged()
+    if (!tolerant && (heldAt >= 0 || known === 0) && lacksAll(fresh, base.slice(heldAt + 1), entry))
+      throw new HistoryChanged()
     return joinAfter(input, fresh, [])
   }
 

@@ -19,9 +19,9 @@ export async function readKnown(
 ) {
   const read = await readNative(run, link, entry, options)
   const seen = await recognise(read.messages, entry, stored.delivered)
-  const isCut = seen.known === undefined && isCompactSummary(read.messages[0])
+  const isCut = !seen.known && isCompactSummary(read.messages[0])
   // A session that is read for the first time goes on from its summary, as its program does.
   if (!isCut || stored.isEmpty) return { ...read, ...seen }
   const { messages } = await readNative(run, link, entry, { ...options, beforeSummary: true })
-  return { ...read, ...seen, messages, known: knownByCursor(messages, entry) }
+  return { ...read, ...seen, messages, known: seen.known ?? knownByCursor(messages, entry) }
 }

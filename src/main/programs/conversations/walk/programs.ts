@@ -13,10 +13,22 @@ type Json = any
 
 /**
  * One thing that happened in a turn. Everything but a summary has a word of its own, by which it is known again. `open`: a
- * call that has no result yet; `waiting`: a prompt that was typed meanwhile, until it is `taken`.
+ * call that has no result yet; `stopped`: one that the user ended; `waiting`: a prompt that was typed meanwhile, until it is
+ * `taken`.
  */
 export interface Step {
-  kind: 'prompt' | 'picture' | 'paste' | 'added' | 'answer' | 'thought' | 'calls' | 'open' | 'waiting' | 'taken'
+  kind:
+    | 'prompt'
+    | 'picture'
+    | 'paste'
+    | 'added'
+    | 'answer'
+    | 'thought'
+    | 'calls'
+    | 'open'
+    | 'stopped'
+    | 'waiting'
+    | 'taken'
   words: string[]
 }
 
@@ -29,13 +41,16 @@ export interface Program {
   goBack?(sessionId: string, word: string): boolean
   /** Its session tells at once that the user went back, not only with his next prompt. */
   tellsAtOnce?: true
-  compact?(sessionId: string): void
+  /** Puts a summary in the place of the history, but for the `kept` last records where the program can leave some. */
+  compact?(sessionId: string, kept: number): void
   lose(sessionId: string): void
 }
 
 const WORD = /#\w+#/g
 const DOT = Buffer.from('R0lGODlhAQABAIAAAExpcf8AACH5BAUAAAAALAAAAAABAAEAAAICTAEAOw==', 'base64')
 const wordsIn = (text: string): string[] => text.match(WORD) ?? []
+/** What a command has printed: now and then a whole log. */
+const printed = (word = ''): string => (word.startsWith('#log') ? `${word} ${'строка\n'.repeat(6000)}` : word)
 /** One pixel, with the word after the picture's end. */
 const picture = (word: string): string => Buffer.concat([DOT, Buffer.from(word)]).toString('base64')
 /** A hand-off text quotes the conversation. */
@@ -91,7 +106,9 @@ export function claudeCode(home: string, cwd: string): Program {
     return { records, chained, user, assistant, leaf: () => parentUuid }
   }
 
-  const result = (tool_use_id: string, word: string) => [{ type: 'tool_result', tool_use_id, content: `вывод ${word}` }]
+  const result = (tool_use_id: string, word: string) => [
+    { type: 'tool_result', tool_use_id, content: `вывод ${printed(word)}` },
+  ]
 
   return {
     work(steps, before) {
@@ -127,6 +144,12 @@ export function claudeCode(home: string, cwd: string): Program {
           records.push({ ...queue, operation: 'remove', content: prompt, reason: 'absorbed_mid_turn' })
         } else if (kind === 'open') {
           assistant(id, { type: 'tool_use', id: `toolu_${randomUUID()}`, name: 'Bash', input: { command: word } })
+        } else if (kind === 'stopped') {
+          const toolId = `toolu_${randomUUID()}`
+          assistant(id, { type: 'tool_use', id: toolId, name: 'Bash', input: { command: word } })
+          const content = "The user doesn't want to proceed with this tool use."
+          user([{ type: 'tool_result', tool_use_id: toolId, content, is_error: true }])
+          user([{ type: 'text', text: '[Request interrupted by user for tool use]' }])
         } else if (kind === 'thought') {
           assistant(id, { type: 'thinking', thinking: '', signature: 'sig' })
         } else if (kind === 'answer') {
@@ -158,7 +181,7 @@ export function claudeCode(home: string, cwd: string): Program {
       for (
         let at = byId.get(leafOf(sessionId));
         at && !chain.has(at);
-        at = byId.get(at.parentUuid ?? at.logicalParentUuid)
+        at = byId.get(at.parentUuid ?? at.compactMetadata?.preservedMessages?.uuids.at(-1) ?? at.logicalParentUuid)
       )
         chain.add(at)
       const answers = new Set([...chain].flatMap(({ type, message }) => (type === 'assistant' && message.id) || []))
@@ -199,15 +222,19 @@ export function claudeCode(home: string, cwd: string): Program {
       backAt.set(sessionId, prompt.parentUuid)
       return true
     },
-    compact(sessionId) {
+    compact(sessionId, kept) {
       const { records, chained, user, leaf } = writer(sessionId, false)
-      const last = leaf()
-      const boundary = randomUUID()
-      const summary = randomUUID()
-      const kept = { anchorUuid: summary, uuids: [last], allUuids: [last] }
-      const more = { uuid: boundary, subtype: 'compact_boundary', logicalParentUuid: last }
-      chained({ type: 'system', ...more, compactMetadata: { trigger: 'manual', preservedMessages: kept } }, null)
-      user(`${SUMMARY} Говорили о разном.`, { uuid: summary, isCompactSummary: true })
+      const byId = new Map(linesOf(fileOf(sessionId)).map((record) => [record.uuid, record]))
+      const uuids: string[] = []
+      let before = leaf()
+      // What is left begins with a prompt.
+      const isWhole = () => kept === 0 || (uuids.length >= kept && byId.get(uuids[0])?.origin)
+      for (; before && !isWhole(); before = byId.get(before).parentUuid) uuids.unshift(before)
+      const [boundary, summary] = [randomUUID(), randomUUID()]
+      const compactMetadata = { ...(before && kept > 0 && { preservedMessages: { anchorUuid: summary, uuids } }) }
+      const more = { uuid: boundary, subtype: 'compact_boundary', logicalParentUuid: before ?? leaf(), compactMetadata }
+      chained({ type: 'system', ...more }, null)
+      user(`${SUMMARY} Говорили о разном: ${boundary}.`, { uuid: summary, isCompactSummary: true })
       user('<command-name>/compact</command-name>')
       append(fileOf(sessionId), records)
     },
@@ -279,12 +306,17 @@ export function codexCli(home: string, cwd: string): Program {
           said('assistant', { type: 'output_text', text: `готово ${word}` })
         } else if (kind === 'open') {
           item({ type: 'custom_tool_call', call_id: `call_${randomUUID()}`, name: 'exec', input: `run ${word}` })
+        } else if (kind === 'stopped') {
+          const call_id = `call_${randomUUID()}`
+          item({ type: 'custom_tool_call', call_id, name: 'exec', input: `run ${word}` })
+          item({ type: 'custom_tool_call_output', call_id, output: 'aborted by user after 2.6s' })
+          said('developer', text('<turn_aborted>\nThe previous turn was interrupted on purpose.\n</turn_aborted>'))
         } else {
           const ids = words.filter((_, at) => at % 2 === 0).map(() => `call_${randomUUID()}`)
           for (const [at, call_id] of ids.entries())
             item({ type: 'custom_tool_call', call_id, name: 'exec', input: `run ${words[2 * at]}` })
           for (const [at, call_id] of ids.entries()) {
-            const output = [text('Output:\n'), text(`${words[2 * at + 1]}`)]
+            const output = [text('Output:\n'), text(printed(words[2 * at + 1]))]
             item({ type: 'custom_tool_call_output', call_id, output })
           }
         }
@@ -408,6 +440,12 @@ export function openCode(major: 1 | 2, cwd: string) {
     },
   })
   const running = (command: string) => ({ ...tool(command, ''), state: { status: 'running', input: { command } } })
+  const aborted = (command: string) => {
+    if (major === 1)
+      return tool(command, '(no output)\n\n<shell_metadata>\nUser aborted the command\n</shell_metadata>')
+    const error = { type: 'aborted', message: 'Tool execution interrupted' }
+    return { ...tool(command, ''), state: { status: 'error', input: { command }, error } }
+  }
   const image = (word: string) =>
     major === 1
       ? { type: 'file', mime: 'image/png', filename: 'a.png', url: `data:image/png;base64,${picture(word)}` }
@@ -429,9 +467,10 @@ export function openCode(major: 1 | 2, cwd: string) {
         else if (kind === 'thought') add('assistant', { type: 'reasoning', text: 'хм' })
         else if (kind === 'answer') add('assistant', { type: 'text', text: `готово ${word}` })
         else if (kind === 'open') add('assistant', running(word))
+        else if (kind === 'stopped') add('assistant', aborted(word))
         else if (kind === 'calls') {
           for (let call = 0; call < words.length; call += 2)
-            add('assistant', tool(words[call] ?? '', words[call + 1] ?? ''))
+            add('assistant', tool(words[call] ?? '', printed(words[call + 1])))
         } else add('user', { type: 'text', text: `сделай ${word}` })
       }
       return sessionId

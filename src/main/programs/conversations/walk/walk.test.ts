@@ -47,6 +47,8 @@ interface Walk {
   gone: Set<string>
   /** What was taken back since the last move comes again when the session is gone. */
   wentBack?: boolean
+  /** It has moved with something said in it: what never has is only in its session. */
+  isKept?: boolean
   /** Typed, and not taken up by the program yet. */
   waiting: string[]
 }
@@ -106,10 +108,14 @@ async function walk(seed: number) {
     for (let call = 0; call < calls; call++) {
       if (random(3) === 0) steps.push({ kind: 'thought', words: [] })
       const pairs = random(4) === 0 ? 2 : 1
-      steps.push({ kind: 'calls', words: Array.from({ length: pairs }, () => [word('c'), word('r')]).flat() })
+      const result = () => word(random(20) === 0 ? 'log' : 'r')
+      steps.push({ kind: 'calls', words: Array.from({ length: pairs }, () => [word('c'), result()]).flat() })
       if (random(8) === 0) steps.push({ kind: 'added', words: [word('p')] })
     }
-    return [...steps, { kind: 'answer', words: [word('a')] }]
+    return [
+      ...steps,
+      random(6) === 0 ? { kind: 'stopped', words: [word('c')] } : { kind: 'answer', words: [word('a')] },
+    ]
   }
   /** Calls that run side by side are all there before their results. */
   const wordsOf = (steps: readonly Step[], at: Place) =>
@@ -202,7 +208,7 @@ async function walk(seed: number) {
     expect(result.error).toBeUndefined()
     const { sessionId = '', conversationId, warnings } = result
     const moved = { ...one, at: to, sessionId, conversationId, said: [...one.said], lacks: new Map(one.lacks) }
-    if (to !== one.at) moved.wentBack = false
+    if (to !== one.at) Object.assign(moved, { wentBack: false, isKept: moved.said.length > 0 })
     check(moved, to, sessionId, warnings)
     if (copy) {
       one.gone = moved.gone
@@ -231,15 +237,12 @@ async function walk(seed: number) {
     return copied
   }
 
-  /** What has never moved is only in its session. */
-  const isKept = async ({ conversationId = '' }: Walk) =>
-    ((await conversations.getLink(conversationId))?.handoffs.length ?? 0) > 0
-
   const walks = [begin()]
   try {
     for (let step = 0; step < STEPS; step++) {
       const one = oneOf(walks)
       const what = random(100)
+      vi.setSystemTime(Date.now() + 1000)
       const note = (text: string) => trace.push(`${one.at} ${walks.indexOf(one)}: ${text}`)
       if (what < 30) {
         note('work')
@@ -249,7 +252,7 @@ async function walk(seed: number) {
         takeTurn(one, LONG / 2)
       } else if (what < 40) {
         note('compact')
-        programs[one.at].compact?.(one.sessionId)
+        programs[one.at].compact?.(one.sessionId, random(2) * random(9))
       } else if (what < 47) {
         const prompts = one.said.filter((each) => each.startsWith('#p')).slice(-3)
         const back = prompts[0] && oneOf(prompts)
@@ -275,7 +278,7 @@ async function walk(seed: number) {
         if (synced.forkedTo) follow(one, synced.forkedTo)
         for (const { provider, sessionId } of synced.delivered)
           check(one, provider as Place, sessionId, synced.warnings)
-      } else if (what < 60 && one.said.length > 0 && !one.wentBack && !one.inChat && (await isKept(one))) {
+      } else if (what < 60 && one.said.length > 0 && !one.wentBack && !one.inChat && one.isKept) {
         // A program forgets a session after a month. OpenCode itself says so when a pane opens one that is gone.
         const to = oneOf(PLACES.filter((place) => place !== 'opencode' || place !== one.at))
         note(`session is gone, move to ${to}`)
