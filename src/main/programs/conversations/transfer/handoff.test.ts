@@ -486,6 +486,17 @@ describe('a hand-off', () => {
     expect(spokenTexts(rollout).slice(1)).toEqual(['в1', 'о1', summary, 'в2', 'о2'])
   })
 
+  test('knows a session again whose history was summed up after a move in which nothing was said', async () => {
+    const { claude, handTo } = createWorld()
+    await handTo('codex')
+    await handTo('claude')
+    const logicalParentUuid = claude.add(...claudeTurn('в2', 'о2'))
+    appendRecords(claude.path, { type: 'system', subtype: 'compact_boundary', uuid: 'c', logicalParentUuid })
+    const summary = 'This session is being continued from a previous conversation'
+    claude.addAfter('c', [{ type: 'user', content: summary, isCompactSummary: true }, ...claudeTurn('в3', 'о3')])
+    expect(said((await handTo('codex')).path)).toBe(`в1 о1 в2 о2 ${summary} в3 о3`)
+  })
+
   test('does without a stored copy that is damaged', async () => {
     const { handTo, opencode, sessionsDir, conversationId } = createWorld()
     await handTo('codex')

@@ -18,10 +18,10 @@ export async function readKnown(
   options: ReadOptions,
 ) {
   const read = await readNative(run, link, entry, options)
-  const seen = await recognise(read.messages, entry, stored.delivered)
+  const seen = await recognise(read.session.messages, entry, stored.delivered)
   const isCut = !seen.known && isCompactSummary(read.messages[0])
   // A session that is read for the first time goes on from its summary, as its program does.
   if (!isCut || stored.isEmpty) return { ...read, ...seen }
-  const { messages } = await readNative(run, link, entry, { ...options, beforeSummary: true })
-  return { ...read, ...seen, messages, known: seen.known ?? knownByCursor(messages, entry) }
+  const { messages, session } = await readNative(run, link, entry, { ...options, beforeSummary: true })
+  return { ...read, ...seen, messages, known: seen.known ?? knownByCursor(session.messages, entry) }
 }

@@ -1,7 +1,7 @@
 // How we know again what a session held when we last saw it.
 import { createHash, type Hash } from 'node:crypto'
 import { createPacer, jsonPieces } from '#main/base/timing'
-import { type CanonMessage, messageFingerprint } from '#shared/programs/canon'
+import { type CanonMessage, messageFingerprint, stripHandoffs } from '#shared/programs/canon'
 import type { LinkEntry, NativeProjection } from '#shared/programs/conversations'
 import { entryKey } from '../providers.ts'
 import type { Delivered } from '../store/sidecar.ts'
@@ -100,18 +100,22 @@ export function deliveredPrefix(found: readonly string[], expected: readonly str
   return position
 }
 
-/** How many messages there are up to the one that the cursor ended with; nothing when that is gone. */
-export function knownByCursor(messages: readonly CanonMessage[], { readCursor }: LinkEntry): number | undefined {
+/**
+ * How many messages there are up to the one that the cursor ended with; nothing when that is gone. Where nothing was said
+ * between two moves, it ended with a hand-off text of ours. OpenCode has that at its beginning, where it tells nothing.
+ */
+export function knownByCursor(session: readonly CanonMessage[], { readCursor }: LinkEntry): number | undefined {
   const id = readCursor?.lastNativeId
-  const at = id ? messages.findLastIndex(({ origin }) => origin.nativeId === id || origin.lastNativeId === id) : -1
-  return at < 0 ? undefined : at + 1
+  const at = id ? session.findLastIndex(({ origin }) => origin.nativeId === id || origin.lastNativeId === id) : -1
+  return stripHandoffs(session.slice(0, at + 1)).length || undefined
 }
 
 /**
  * `known`: how many of the messages the session held when we last saw it; undefined when those are not found. `messages`: as
  * they are to be joined with the known ones.
  */
-export async function recognise(messages: readonly CanonMessage[], entry: LinkEntry, delivered: Delivered = {}) {
+export async function recognise(session: readonly CanonMessage[], entry: LinkEntry, delivered: Delivered = {}) {
+  const messages = stripHandoffs(session)
   const earlier = entry.nativeProjection
   const { projection, continues, grown } = await project(messages, earlier)
   const fingerprints = await deliveredFingerprints(messages)
@@ -121,6 +125,6 @@ export async function recognise(messages: readonly CanonMessage[], entry: LinkEn
     return { projection, fingerprints, known: continues ? earlier.count : undefined }
   }
   // An earlier version of the application has read the same records as other messages. Codex's cursor names none.
-  const known = entry.readCursor?.lastNativeId ? knownByCursor(messages, entry) : earlier.count
+  const known = entry.readCursor?.lastNativeId ? knownByCursor(session, entry) : earlier.count
   return { projection, fingerprints, known: known && known <= messages.length ? known : undefined }
 }

@@ -194,7 +194,7 @@ async function walk(seed: number) {
     }
     const run = (more = {}) => conversations[copy ? 'transferCopy' : 'handoff']({ ...request, ...more })
     const result = await run().catch(async (error: Error) => {
-      if (!error.message.includes('История CLI изменилась')) throw error
+      if (!error.message.includes('История CLI изменилась') || !one.wentBack) throw error
       // The user takes the conversation along as it is now.
       trace.push('as a branch')
       takeAsItIs(one)
