@@ -156,17 +156,18 @@ describe('reading', () => {
     expect([textsOf(session), session.report.dropped]).toEqual([texts, dropped])
   })
 
-  it('tells on request also what was said before a compaction', async () => {
-    const { ctx } = await read([
-      user('early', null),
-      user('a', 'early'),
-      user('b', 'a'),
-      compacted('summary', { logicalParentUuid: 'early' }),
-      user('summary', 'c'),
-      user('later', 'summary'),
-    ])
+  const boundary = compacted('summary', { logicalParentUuid: 'early' })
+  it.each([
+    ['', [user('b', 'a'), boundary, user('summary', 'c'), user('later', 'summary')], ['b', 'summary', 'later']],
+    [
+      ' that kept a record which came after it',
+      [boundary, user('summary', 'c'), user('b', 'summary'), user('later', 'b')],
+      ['summary', 'b', 'later'],
+    ],
+  ])('tells on request also what was said before a compaction%s', async (_, records, texts) => {
+    const { ctx } = await read([user('early', null), user('a', 'early'), ...records])
     const { session } = await claudeAdapter.read(refTo('claude', ID), ctx, undefined, { beforeSummary: true })
-    expect(textsOf(session)).toEqual(['early', 'a', 'b', 'summary', 'later'])
+    expect(textsOf(session)).toEqual(['early', 'a', ...texts])
   })
 
   it('goes as far as a damaged transcript does, through a line of 20 MB, and says what it dropped', async () => {

@@ -81,8 +81,9 @@ function noteService(transcript: Transcript, record: Json) {
     const anchor = idOrNothing(anchorUuid)
     const kept = onlyTexts(uuids).filter(Boolean)
     if (anchor && kept.length > 0) transcript.preserved.set(anchor, kept)
-    // "Summarize up to here" names the record before those that it kept.
-    transcript.compacted.set(textOrEmpty(record.uuid), kept.at(-1) ?? textOrEmpty(record.logicalParentUuid))
+    // "Summarize up to here" names the record before those that it kept. The last of them may be recorded only after this.
+    const last = kept.findLast((uuid) => transcript.parents.has(uuid))
+    transcript.compacted.set(textOrEmpty(record.uuid), last ?? textOrEmpty(record.logicalParentUuid))
   }
 }
 
