@@ -17,7 +17,7 @@ import { looseEntries, SAFE_WRITE, untouchedIn, writeMissing } from './working-t
 const CUT_OFF = new RegExp(
   [
     '^(?:error|fatal): (?:unable to (?:create (?:file|symlink)|write (?:file|new index)|unlink old|stat just-written)',
-    'cannot create directory at|could not write new index|.*: smudge filter )',
+    'cannot create directory at|could not write new index|.* write error|.*: smudge filter )',
   ].join('|'),
   'im',
 )
