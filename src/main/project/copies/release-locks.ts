@@ -84,11 +84,11 @@ export class ReleaseLocks {
     }
   }
 
-  /** The holder is still at work. */
-  touch(key: string, paneId: string): Promise<void> {
-    return this.change(fileFor(key), ({ lock }) => {
+  /** The holder is still at work. Never rejects: without this sign its turn only ends sooner. */
+  async touch(key: string, paneId: string): Promise<void> {
+    await this.change(fileFor(key), ({ lock }) => {
       if (lock && isOf(paneId)(lock)) lock.touched = Date.now()
-    })
+    }).catch((error) => console.warn('[parallel] очередь выпуска не обновлена:', error))
   }
 
   /** True when the pane had the turn. */
@@ -171,8 +171,11 @@ export class ReleaseLocks {
       const answer = change(queue)
       if (queue.lock) this.silenceOf(file, queue.lock)
       else this.signs.delete(file)
-      if (queue.lock || queue.waiting.length > 0) await writeJsonAtomic(file, queue, { backup: false })
-      else await rm(file, { force: true })
+      const end = () => rm(file, { force: true })
+      if (queue.lock) await writeJsonAtomic(file, queue, { backup: false })
+      // A turn can be given back on a full disk too. Those who wait ask again.
+      else if (queue.waiting.length > 0) await writeJsonAtomic(file, queue, { backup: false }).catch(end)
+      else await end()
       return answer
     })
   }
