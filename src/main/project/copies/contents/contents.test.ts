@@ -258,6 +258,32 @@ test('a file of keys that the user has closed to others on the machine stays clo
   expect([main.read('.env'), statSync(main.path('.env')).mode & 0o777]).toEqual(['KEY=1\nAGENT=1\n', 0o600])
 })
 
+test('keys that the user has in an older encoding outlast what an agent saves in its own file', async () => {
+  const { main, app } = await openProject()
+  const keys = Buffer.concat([Buffer.from('PAY_KEY=1 # '), Buffer.from([0xea, 0xeb, 0xfe, 0xf7])])
+  main.write({ '.env': keys })
+  const copy = await app.launch('pane-a')
+  copy.write({ '.env': 'PORT=4000\n' })
+  expect((await app.ask('pane-a', 'start')).text).toContain('остались у него прежними: .env')
+  expect(readFileSync(main.path('.env'))).toEqual(keys)
+})
+
+/** Root may read everything, and Windows knows no such files. */
+test.runIf(process.getuid?.())(
+  'settings that only root may read hold up nothing else, and outlast a release',
+  async () => {
+    const { main, app } = await openProject()
+    main.write({ '.env': 'KEY=1' })
+    chmodSync(main.path('.env'), 0)
+    const copy = await app.launch('pane-a')
+    expect(['.env', 'deps/keep.txt'].map(copy.has)).toEqual([false, true])
+    copy.write({ '.env': 'PORT=4000\n' })
+    expect((await app.ask('pane-a', 'start')).text).toContain('остались у него прежними: .env')
+    chmodSync(main.path('.env'), 0o600)
+    expect(main.read('.env')).toBe('KEY=1')
+  },
+)
+
 test('a port that an agent has changed for its own run stays out of the user’s settings', async () => {
   const { main, app } = await openProject({ '.gitignore': '.env.local\n' })
   main.write({ '.env.local': 'PORT=3000\nDB=dev\n' })

@@ -13,6 +13,7 @@ import { isItsOwn } from '../mirror.ts'
 import type { PaneCopy } from '../pane-copy.ts'
 import { ownFolderOf } from '../reattachment.ts'
 import { joinedLines } from '../text-merge.ts'
+import { isForbidden } from './entries.ts'
 import { haveSameValues, isOfUser, joinedChanges, OF_AGENTS, OF_JSON, withoutOtherValues } from './joined-changes.ts'
 import { isBinary, MOST_BYTES_WITH_PATHS, movePaths } from './moved-paths.ts'
 import { isOfMissingProject } from './native-projects.ts'
@@ -50,13 +51,15 @@ export const isStateOfTerraform = (path: string): boolean => OF_TERRAFORM.test(p
 /** Some kilobytes for each thing that it has built. Whatever else is so long is data. */
 const MOST_BYTES_OF_STATE = 32 * 1024 * 1024
 
-/** Nothing for what is no text or no setting, or is missing. */
+/** Nothing for what is no text or no setting, is missing, or only others may read. */
 async function textAt(path: string): Promise<string | undefined> {
   const entry = await stat(path).catch(() => undefined)
   const most = OF_TERRAFORM.test(path) ? MOST_BYTES_OF_STATE : MOST_BYTES_WITH_PATHS
   if (!entry?.isFile() || entry.size > most || isOfConan(path)) return undefined
-  const content = await readFile(path)
-  return isBinary(content) || !isUtf8(content) ? undefined : content.toString()
+  const content = await readFile(path).catch((error: unknown) => {
+    if (!isForbidden(error)) throw error
+  })
+  return !content || isBinary(content) || !isUtf8(content) ? undefined : content.toString()
 }
 
 export const isFollowing = (path: string): boolean => FOLLOWING.test(path) && !isSettings(path)
@@ -130,8 +133,10 @@ export class CopySettings {
       const coming = async () => {
         const { common, main, own } = await this.versionsOf(path)
         if (own === undefined || own === common || own === main) return
+        // In another encoding, or closed even to him: nobody can tell what would be lost.
+        const isUnknown = main === undefined && existsSync(join(repo, path))
         // A link may lead to what the user has for all his projects.
-        if (main === common && (await isItsOwn(repo, join(repo, path)))) return { main, own }
+        if (!isUnknown && main === common && (await isItsOwn(repo, join(repo, path)))) return { main, own }
         outcome.inTheWay.push(path)
       }
       await reviseFile(join(repo, path), coming, async ({ main, own }, check) => {
