@@ -1,3 +1,4 @@
+import { afterAwake } from '#main/base/timing'
 import {
   type ChatEvent,
   type ChatMeta,
@@ -13,7 +14,7 @@ const DENIAL: PermissionDecision = { behavior: 'deny', message: NOBODY_ANSWERED 
 
 interface UnattendedTurn {
   /** Of its open requests. */
-  timers: Map<string, NodeJS.Timeout>
+  limits: Map<string, { cancel(): void }>
   hasRefused?: boolean
 }
 
@@ -35,17 +36,17 @@ export class UnattendedRequests {
         ? this.turns.has(chatId)
         : event.source === 'routine' || (event.source === 'agent' && isAwaited(meta))
       this.forget(chatId)
-      if (isUnattended) this.turns.set(chatId, { timers: new Map() })
+      if (isUnattended) this.turns.set(chatId, { limits: new Map() })
     }
     const turn = this.turns.get(chatId)
     if (!turn || !('requestId' in event)) return
-    clearTimeout(turn.timers.get(event.requestId))
+    turn.limits.get(event.requestId)?.cancel()
     if (type !== 'permission.request') return
     const deny = () => {
       turn.hasRefused = true
       this.respond(chatId, event.requestId, DENIAL)
     }
-    turn.timers.set(event.requestId, setTimeout(deny, UNATTENDED_PERMISSION_MS).unref())
+    turn.limits.set(event.requestId, afterAwake(UNATTENDED_PERMISSION_MS, deny))
   }
 
   /** Whether a request since the turn's beginning was denied because nobody answered. */
@@ -54,7 +55,7 @@ export class UnattendedRequests {
   }
 
   forget(chatId: string): void {
-    for (const timer of this.turns.get(chatId)?.timers.values() ?? []) clearTimeout(timer)
+    for (const limit of this.turns.get(chatId)?.limits.values() ?? []) limit.cancel()
     this.turns.delete(chatId)
   }
 }
