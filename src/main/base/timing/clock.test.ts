@@ -35,3 +35,11 @@ test('a limit for work on this machine stands still while it sleeps', () => {
   afterAwake(60_000, atLimit).cancel()
   expect(vi.getTimerCount()).toBe(0)
 })
+
+test('no limit keeps the application from ending', () => {
+  const holding = () => process.getActiveResourcesInfo().filter((name) => name === 'Timeout').length
+  const before = holding()
+  const limit = afterAwake(60_000, () => {})
+  onTestFinished(limit.cancel)
+  expect(holding()).toBe(before)
+})

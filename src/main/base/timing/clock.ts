@@ -39,7 +39,7 @@ const AWAKE_STEP_MS = 10_000
 
 /**
  * For the time limit of work on this machine: the timer stands still while the machine sleeps, as the work does. Except on
- * Linux, an ordinary one goes on, and would end the work at waking.
+ * Linux, an ordinary one goes on, and would end the work at waking. It does not keep the process alive: the work does.
  */
 export function afterAwake(ms: number, action: () => void): { cancel(): void } {
   let left = ms
@@ -47,7 +47,7 @@ export function afterAwake(ms: number, action: () => void): { cancel(): void } {
   const wait = () => {
     const step = Math.min(left, AWAKE_STEP_MS)
     left -= step
-    timer = setTimeout(left > 0 ? wait : action, step)
+    timer = setTimeout(left > 0 ? wait : action, step).unref()
   }
   wait()
   return { cancel: () => clearTimeout(timer) }
