@@ -221,7 +221,7 @@ function differences(repo: string, released: Released, contents: ReleasedContent
     ],
     [
       settingsInTheWay,
-      `Локальные файлы, которые изменил и пользователь, остались у него прежними: ${named(settingsInTheWay)}. Скажи ему, что в них нужно добавить.`,
+      `Локальные файлы, которые изменил и пользователь или которые у него не читаются как UTF-8, остались у него прежними: ${named(settingsInTheWay)}. Скажи ему, что в них нужно добавить.`,
     ],
     [
       settingsKept,
