@@ -50,6 +50,8 @@ export interface HarnessCaps {
   inputLine: boolean
   /** What is pasted while the program asks stands there until the user sends it. Others ignore it, and it is lost. */
   keepsPastes: boolean
+  /** Its questions cut in on who types: they get the rest of his line, and his Enter. */
+  cutsIn: boolean
   /** The application passes a chosen model to the program. */
   model: boolean
   /** Reasoning efforts that the program accepts, weakest first. */
@@ -90,6 +92,7 @@ const PLAIN = {
   autoTitle: false,
   inputLine: false,
   keepsPastes: false,
+  cutsIn: false,
   model: false,
   efforts: [],
   permissionModes: [],
@@ -136,6 +139,7 @@ const PROGRAMS = {
     autoTitle: true,
     inputLine: true,
     keepsPastes: true,
+    cutsIn: false,
     model: true,
     efforts: ['low', 'medium', 'high', 'xhigh', 'max'],
     permissionModes: ['default', 'auto', 'dontAsk', 'acceptEdits', 'plan', 'bypassPermissions'],
@@ -170,6 +174,7 @@ const PROGRAMS = {
     autoTitle: true,
     inputLine: true,
     keepsPastes: false,
+    cutsIn: false,
     model: true,
     efforts: ['low', 'medium', 'high', 'xhigh', 'max', 'ultra'],
     permissionModes: ['default', 'acceptEdits', 'plan', 'bypassPermissions'],
@@ -214,6 +219,7 @@ const PROGRAMS = {
     autoTitle: true,
     inputLine: true,
     keepsPastes: false,
+    cutsIn: true,
     // The root command has no model flag: the model is chosen inside the program.
     model: false,
     efforts: [],

@@ -1,6 +1,7 @@
 import { codexPlaceholder, findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { regionText } from '#shared/programs/input-box'
+import { isTypedByHuman } from '#shared/programs/terminals'
 import type { PaneCore } from './core.ts'
 import { isBinaryReport, isMouseReport, isTerminalReport } from './terminal-data.ts'
 import { TypingOrder } from './typing-order.ts'
@@ -106,6 +107,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
 
   const take = (data: string): void => {
     const isReport = isTerminalReport(data)
+    if (isTypedByHuman(data)) core.sleep.noteTyping()
     if (core.sleep.takesInput && !core.sleep.letsThrough(data)) {
       if (isReport || isMouseReport(data) || /^\x1b[\]P]/.test(data)) {
         if (core.sleep.waking) sendInput(data)
@@ -131,6 +133,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     typeKey(text, { counts = false } = {}) {
       if (counts) remember(text)
       order.add(() => {
+        core.sleep.noteTyping()
         if (core.sleep.takesInput) {
           take(text)
           return

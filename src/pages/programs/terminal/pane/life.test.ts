@@ -1087,6 +1087,46 @@ describe('input while an agent program starts', () => {
     expect(bridge.ptyInput).toHaveBeenLastCalledWith('p1', 'next')
   })
 
+  test('a question of OpenCode that cuts in on a sentence is not answered by its rest, which follows in the input line', async () => {
+    const { bridge, type, view, reach } = await startAgent({
+      pane: { agent: 'custom', customCommand: 'opencode' },
+      bridge: live(),
+    })
+    const turns = async (status: 'working' | 'waiting', stage: StartStage) => {
+      useAgentStatusStore.getState().apply({ paneId: 'p1', status, event: 'OpencodePlugin', ts: 1 })
+      await reach(stage)
+    }
+    const given = () =>
+      vi
+        .mocked(bridge.ptyInput!)
+        .mock.calls.splice(0)
+        .map(([, data]) => data)
+    await reach('ready')
+    type('fix the te')
+    await turns('waiting', 'asking')
+    for (const key of ['s', 't', 's', '\r']) type(key)
+    await pass(20)
+    expect([given(), view().sleep]).toEqual([['fix the te'], { state: 'asking', preview: 'sts', isDraft: true }])
+    type('\x1b')
+    expect(given()).toEqual(['\x1b'])
+    await pass(800)
+    type('2')
+    // The next question takes the place of the answered one.
+    await turns('working', 'asking')
+    await turns('waiting', 'asking')
+    type('\r')
+    expect(given()).toEqual(['2', '\r'])
+    await turns('working', 'ready')
+    expect([given(), view().sleep]).toEqual([['sts'], null])
+
+    // Who has read it answers at once.
+    await turns('waiting', 'asking')
+    await pass(800)
+    for (const key of ['\x1b[B', '\r']) type(key)
+    expect(given()).toEqual(['\x1b[B', '\r'])
+    expect(bridge.paneSubmit).not.toHaveBeenCalled()
+  })
+
   test('a shell in the place of the program gets nothing of it, and the user can read it', async () => {
     const { bridge, type, view, reach } = await startAgent()
     type('rm -r old\rdraft')

@@ -4,7 +4,7 @@ import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base'
-import { isForAgent, START_QUESTION, type StartStage } from '#shared/programs/harness'
+import { harnessOf, isForAgent, programCan, START_QUESTION, type StartStage } from '#shared/programs/harness'
 import {
   BEGUN,
   behindQueued,
@@ -15,6 +15,7 @@ import {
   isBareKey,
   type LeftInput,
   type Refused,
+  STOP_KEYS,
   type TypedState,
   typedPreview,
   wakesPane,
@@ -116,6 +117,8 @@ export interface Sleep {
   readonly holding: boolean
   /** The program waits for an answer of the user. */
   readonly isAsked: boolean
+  /** The user types. What he goes on with when a question cuts in on him waits here until that is over. */
+  noteTyping(): void
   /** The key is for the program though it still starts: it answers what it shows, or breaks the start off. */
   letsThrough(data: string): boolean
   takeSleepInput(data: string): void
@@ -153,6 +156,8 @@ export function createSleep(core: PaneCore): Sleep {
   let isNew = true
   /** The user has turned to the question. */
   let answering = false
+  /** What waits is the rest of a line that the program has: it goes there, and nothing is sent. */
+  let isRest = false
   let typedAt = Number.NEGATIVE_INFINITY
   let sentAt = 0
   let isNoted = false
@@ -170,8 +175,8 @@ export function createSleep(core: PaneCore): Sleep {
     isNoted = isThere
   }
 
-  /** Something was begun, and nothing sent. */
-  const isUnsent = (typed: TypedState | undefined): boolean => typed?.submitted.length === 0 && typed.draft !== ''
+  /** Something was begun, and nothing is to be sent. */
+  const isUnsent = (typed = emptyTyped()): boolean => (typed.submitted.length === 0 ? typed.draft !== '' : isRest)
 
   const showBadge = (sleep: PaneView['sleep']): void => page.show({ sleep })
   const showWaking = (): void => {
@@ -192,6 +197,13 @@ export function createSleep(core: PaneCore): Sleep {
     const status = useAgentStatusStore.getState().statuses[paneId]
     // The application's own question before the start has a dialog, which takes its keys itself.
     return stage === 'asking' || (status?.status === 'waiting' && !status.error && status.event !== START_QUESTION)
+  }
+
+  /** Who types on without a pause has not read the question yet. */
+  const isAnswering = (): boolean => {
+    if (!isAsked()) answering = false
+    else answering ||= performance.now() - typedAt >= PAUSE_MS
+    return answering
   }
 
   /** The last line that went to the program, also in an earlier delivery: what was typed after it must not overtake it. */
@@ -223,6 +235,7 @@ export function createSleep(core: PaneCore): Sleep {
   const endWake = (): TypedState => {
     const rest = wake ?? emptyTyped()
     wake = undefined
+    isRest = false
     stopDelivery()
     note()
     showBadge(null)
@@ -267,8 +280,8 @@ export function createSleep(core: PaneCore): Sleep {
         const reason = stage === 'ended' ? AGENT_ENDED : NO_AGENT
         const { submitted, draft } = endWake()
         giveBack([...submitted, draft], reason)
-      } else if (line === undefined) {
-        const typed = endWake()
+      } else if (line === undefined || isRest) {
+        const typed = aged(endWake(), 0)
         if (typed.draft) sendDraft(typed)
       } else {
         const given = { ...wake, draft: '', behind: 0, submitted: [line] }
@@ -434,7 +447,8 @@ export function createSleep(core: PaneCore): Sleep {
   const typedAfter = (before: TypedState, data: string): TypedState => {
     if (data === CTRL_C) return emptyTyped()
     const typed = feedTyped(before, data, before.forAgent || runsAgent())
-    if (data === '\r' || typed.submitted.length > before.submitted.length) sentAt = Date.now()
+    const sends = data === '\r' || typed.submitted.length > before.submitted.length
+    if (sends) sentAt = isRest ? 0 : Date.now()
     return typed
   }
 
@@ -522,12 +536,18 @@ export function createSleep(core: PaneCore): Sleep {
     get isAsked() {
       return isAsked()
     },
+    noteTyping() {
+      if (wake || state.exited || state.sleeping || !programCan(harnessOf(page.pane()), 'cutsIn')) return
+      const isAnswer = isAnswering()
+      typedAt = performance.now()
+      if (isAnswer || !isAsked()) return
+      followStart()
+      isRest = wake !== undefined
+    },
     letsThrough(data) {
       // The old program may still show a question.
       if (!wake || core.process.respawning) return false
-      if (!isAsked()) answering = false
-      else answering ||= performance.now() - typedAt >= PAUSE_MS
-      if (answering) return true
+      if (isAnswering() || (isRest && STOP_KEYS.includes(data))) return true
       if (stage === 'drawing' && isBareKey(data)) return true
       return !typedPreview(wake) && (data === CTRL_C || (stage === 'drawing' && data === '\r'))
     },
