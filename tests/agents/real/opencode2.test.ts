@@ -93,7 +93,13 @@ test("keeps the user's model, permission rules and plugins, and our plugin tells
   await panes.until(() => panes.rows().join().includes('again to interrupt'))
   panes.press('\x1b')
   await panes.until(() => panes.status() === 'idle')
-  expect(panes.unanswered).toEqual(['stopped'])
+  // A declined question ends the turn too.
+  await panes.submit('спроси touch made')
+  await panes.until(() => {
+    if (panes.rows().join().includes('Allow once')) panes.press('\x1b')
+    return panes.unanswered.length === 2
+  })
+  expect([panes.unanswered, panes.status()]).toEqual([['stopped', 'stopped'], 'idle'])
   expect(new Set(panes.posts.map(({ sessionID }) => sessionID))).toEqual(new Set([SESSION]))
 })
 

@@ -334,6 +334,32 @@ it('reports from a 2.x that lets nobody change the environment of its commands',
   await vi.waitFor(() => expect(posts().at(-1)).toMatchObject({ event: 'session.execution.started' }))
 })
 
+it.each([
+  ['a declined permission', ['permission.asked', 'permission.replied'], 'session.execution.interrupted'],
+  ['a declined question', ['form.created', 'form.cancelled'], 'session.execution.interrupted'],
+  ['the end of OpenCode', ['permission.asked'], 'permission.asked'],
+  [
+    'the end of OpenCode, after a question that was declined in words',
+    ['permission.asked', 'permission.replied', 'session.step.started'],
+    'permission.replied',
+  ],
+])(
+  '2.x gives one reason for both: of a turn that is broken off by %s, the last news is right',
+  async (_, course, last) => {
+    const { plugin, posts } = await loadPlugin()
+    const told = ['session.execution.started', ...course, 'session.execution.interrupted', 'session.renamed']
+    async function* subscribe() {
+      for (const type of told) {
+        const reply = type === 'permission.replied' && 'reject'
+        yield { type, data: { sessionID: 'ses_1', id: 'q', reply, reason: 'shutdown', title: 'the last event' } }
+      }
+    }
+    await plugin.setup({ session: { get: async () => ({}) }, event: { subscribe } })
+    await vi.waitFor(() => expect(posts().at(-1)).toMatchObject({ event: 'session.renamed' }))
+    expect(posts().at(-2)).toMatchObject({ event: last })
+  },
+)
+
 it('takes a helper with which an agent goes on after a restart for no conversation of the pane', async () => {
   const { tell, posts } = await startPlugin({ ses_helper: 'ses_1' })
   for (const sessionID of ['ses_1', 'ses_helper']) await tell('session.status', { sessionID, status: { type: 'busy' } })

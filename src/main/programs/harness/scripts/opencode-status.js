@@ -22,6 +22,8 @@ const STATUS = {
 }
 /** Questions reach the human whichever agent of the session asks them. */
 const isAsk = (type) => type.startsWith('permission.') || type.startsWith('form.')
+const isDeclined = (type, { reply }) =>
+  reply === 'reject' || type === 'permission.rejected' || type === 'form.cancelled'
 
 const cut = (value, length) => (typeof value === 'string' ? value.slice(0, length) : '')
 
@@ -72,6 +74,8 @@ function createReports(recordOf) {
   /** The questions that wait for the human: what runs side by side asks side by side. */
   const open = new Map()
   let current = pinned
+  /** The conversation that the human has stopped by declining a question: 2.x gives its own end as the reason then. */
+  let declined
   let seq = 0
 
   function post(event, sessionID, fields) {
@@ -130,9 +134,12 @@ function createReports(recordOf) {
       if (!isChild && title) post(type, session, { eventId, title })
       return
     }
+    // Declined in words, the question lets the turn go on.
+    if (type === 'session.step.started') declined = undefined
     const status = STATUS[type]
     if (!status || (isChild && !isAsk(type))) return
-    if (type === 'session.execution.interrupted' && data.reason === 'shutdown') return
+    if (type === 'session.execution.interrupted' && data.reason === 'shutdown' && declined !== session) return
+    declined = isDeclined(type, data) ? conversationOf(session) : undefined
 
     const fields = { eventId, status, ...DETAILS[type]?.(data) }
     if (type === 'session.execution.started') {
