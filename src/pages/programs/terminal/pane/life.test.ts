@@ -1124,6 +1124,17 @@ describe('input while an agent program starts', () => {
     await pass(800)
     for (const key of ['\x1b[B', '\r']) type(key)
     expect(given()).toEqual(['\x1b[B', '\r'])
+
+    // The next program sends nothing of it either.
+    await turns('working', 'ready')
+    type('and the do')
+    await turns('waiting', 'asking')
+    type('cs\r')
+    respawnPane('p1', { byUser: true })
+    await pass()
+    await exit(0)
+    await reach('ready')
+    expect(given().at(-1)).toBe('cs')
     expect(bridge.paneSubmit).not.toHaveBeenCalled()
   })
 

@@ -233,7 +233,8 @@ export function createSleep(core: PaneCore): Sleep {
   }
 
   const endWake = (): TypedState => {
-    const rest = wake ?? emptyTyped()
+    const typed = wake ?? emptyTyped()
+    const rest = isRest ? aged(typed, 0) : typed
     wake = undefined
     isRest = false
     stopDelivery()
@@ -281,7 +282,7 @@ export function createSleep(core: PaneCore): Sleep {
         const { submitted, draft } = endWake()
         giveBack([...submitted, draft], reason)
       } else if (line === undefined || isRest) {
-        const typed = aged(endWake(), 0)
+        const typed = endWake()
         if (typed.draft) sendDraft(typed)
       } else {
         const given = { ...wake, draft: '', behind: 0, submitted: [line] }
