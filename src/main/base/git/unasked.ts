@@ -18,7 +18,7 @@ import { buildsIn, isOfBuild } from './builds.ts'
 import { DATABASE_HEAD, databaseOf, isOfDatabase } from './databases.ts'
 import { commitAsAuthor } from './hook-commits.ts'
 import { ignoredAmong, ignoredBefore } from './ignored.ts'
-import { gitDirOf, isAgentsCopy } from './repository.ts'
+import { gitDirOf, headOf, isAgentsCopy } from './repository.ts'
 import { eachRecord, gitList, runGit, runGitOnPaths } from './runner.ts'
 import { isLeftBehind, submoduleMerges } from './submodules.ts'
 import { addToIndex, changedEntries, filtersOf, fitsOnLine, isBehindLink, replacedByFolders } from './working-tree.ts'
@@ -352,6 +352,13 @@ async function movedIn(dir: string, files: readonly NewFile[], isAnyGone: boolea
   return new Set(paths.filter((_, at) => ids.has(found[at])))
 }
 
+/** The project's files that the copy's own commits have deleted. Put back since, they are no new ones of the user's. */
+async function deletedIn(copy: string, original: string): Promise<Set<string>> {
+  const range = `${await headOf(original)}...HEAD`
+  const listing = ['diff', '--name-only', '--no-renames', '--diff-filter=D', '-z', range, '--']
+  return new Set(await gitList(copy, listing).catch(() => [])) // there may be no common commit
+}
+
 /**
  * What of a working tree's changes may be committed unasked, and what stays out for which reason. A copy has the data of its
  * `original` too, which stays out also when the copy's own rules have changed, and so does a new file that both have.
@@ -368,10 +375,11 @@ export async function committable(dir: string, original?: string): Promise<Commi
   for (const path of await replacedByFolders(dir, gone)) named.push(`${path}/`)
   const files: NewFile[] = []
   const listed: NewFile[] = []
+  const deleted = original && named.length > 0 ? await deletedIn(dir, original) : new Set()
   for (const file of await newFilesOf(dir, named, left)) {
+    const mayBeGiven = original && !deleted.has(file.path) && !(await isBehindLink(original, file.path))
     // Given to the copy, such a file is for the user to commit.
-    const isGiven = original && !(await isBehindLink(original, file.path)) && (await isSameIn(original, dir, file.path))
-    if (!isGiven) listed.push(file)
+    if (!mayBeGiven || !(await isSameIn(original, dir, file.path))) listed.push(file)
   }
   const isAnyGone = entries.some(({ letters }) => letters.includes('D'))
   const moved = await movedIn(dir, listed, isAnyGone)

@@ -42,6 +42,20 @@ test('a release keeps the ignored folders of the main folder', async () => {
   expect(main.read('deps/keep.txt')).toBe('keep')
 })
 
+test('a file that an agent has deleted, committed so and put back stays in git, and the user’s new one stays loose', async () => {
+  const { main, app } = await openProject({ 'page.tsx': 'page\n', 'lib/price.ts': 'price\n' })
+  main.write({ 'loose.ts': 'начато\n' })
+  const copy = await app.launch('pane-a')
+  copy.git('mv', 'lib', 'core')
+  copy.git('rm', '-q', 'page.tsx', 'loose.ts')
+  copy.git('commit', '-m', 'переделка')
+  renameSync(copy.path('core'), copy.path('lib'))
+  copy.write({ 'page.tsx': 'page\n', 'loose.ts': 'начато\n' })
+  expect((await app.ask('pane-a', 'start', { note: 'как было' })).code).toBe(0)
+  expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'lib/price.ts', 'page.tsx'])
+  expect(main.git('status', '--porcelain')).toBe('?? loose.ts')
+})
+
 test('a database that has new records since the last commit stays when an agent takes it out of git', async () => {
   const { main, app } = await openProject({ 'data.db': 'записи' })
   main.write({ 'data.db': 'записи и новые' })
