@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Answers, stateOf } from './place.ts'
 import { commonDirOf, headOf } from './repository.ts'
 import { gitLine, gitList, runGit, runGitBytes } from './runner.ts'
+import { authorIn } from './working-tree.ts'
 
 interface Commit {
   tree: string
@@ -39,7 +40,8 @@ export async function remade(dir: string, commit: string, tree: string, parents:
     const env = Object.fromEntries(
       author.map(([key, value]) => [`GIT_AUTHOR_${key}`, Buffer.from(value, 'latin1').toString()]),
     )
-    const args = ['commit-tree', '-S', tree, ...parents.flatMap((parent) => ['-p', parent]), '-F', '-']
+    const links = parents.flatMap((parent) => ['-p', parent])
+    const args = [...(await authorIn(dir)).identity, 'commit-tree', '-S', tree, ...links, '-F', '-']
     return (await runGit(dir, args, { env, input: content.subarray(end + 1), long: true })).trim()
   }
   const rest = header.replace(/^(?:tree|parent) .*\n/gm, '')

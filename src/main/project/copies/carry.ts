@@ -11,6 +11,7 @@ import {
   gitList,
   moveTo,
   pastUntouched,
+  remade,
   restoreUntouched,
   runAsAuthor,
   runGit,
@@ -194,4 +195,18 @@ export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, 
     )
   }
   return work.since === tip ? [] : merge(paneCopy, tip, carrying.save, '-m', MERGE_MESSAGE)
+}
+
+/**
+ * The commit to which the project's branch moves for the copy's last one. A merge goes on from that branch there: `git reset HEAD~1`
+ * and `git revert -m 1` take back this release and not what others have done beside it, and a build that compares with `HEAD^` sees
+ * what is new. Git itself puts the copy's branch first, into which it has merged.
+ */
+export async function commitFor({ copy, branch }: PaneCopy, head: string, tip: string): Promise<string> {
+  const { parents, tree } = await commitAt(copy, head)
+  if (parents.length !== 2 || parents[1] !== tip) return head
+  // The agent's own merge may be on a server already, or have a tag.
+  const others = ['--not', `--exclude=${branch}`, '--branches', '--tags', '--remotes', '--']
+  const isOnlyHere = (await gitLineOrEmpty(copy, ['rev-list', '-n', '1', head, ...others])) !== ''
+  return isOnlyHere ? remade(copy, head, tree, parents.toReversed()) : head
 }

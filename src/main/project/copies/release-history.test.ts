@@ -96,6 +96,37 @@ test('a release to another branch that came to nothing leaves none of its commit
   expect([await start('main'), main.has('fix.txt'), main.has('old.txt')]).toEqual([0, true, false])
 })
 
+test.each([
+  ['reset', '--hard', 'HEAD~1'],
+  ['revert', '--no-edit', '-m', '1', 'HEAD'],
+])('who takes back the last release with git %s loses nothing of what was done beside it', async (...undo) => {
+  const { main, app } = await openProject()
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  first.write({ 'a.txt': 'корзина' })
+  await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+  main.commit({ 'own.txt': 'своё' })
+  second.write({ 'a.txt': 'поиск', 'search.txt': '' })
+  expect((await app.ask('pane-b', 'start')).code).toBe(4)
+  second.commit({ 'a.txt': 'корзина и поиск' })
+  expect((await app.ask('pane-b', 'start')).code).toBe(0)
+  expect([main.read('a.txt'), second.head()]).toEqual(['корзина и поиск', main.head()])
+
+  main.git(...undo)
+  expect([main.read('a.txt'), main.committed()]).toEqual(['корзина', ['.gitignore', 'a.txt', 'own.txt']])
+})
+
+test('a merge of the agent’s own that has a tag is released as it is', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': '' })
+  main.commit({ 'own.txt': '' })
+  copy.git('merge', '-q', 'main')
+  copy.git('tag', 'v1')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.git('describe', '--tags')).toBe('v1')
+})
+
 test('what the user took out of the history is not released again, and the agent hears of it', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
