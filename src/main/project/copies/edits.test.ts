@@ -171,6 +171,26 @@ test('work on what the user has begun takes his edit along, unless he went on wi
   expect(main.git('status', '--porcelain')).toBe('D  gone.ts\n?? loose.ts')
 })
 
+test.each<[string, { name?: string; loose?: string; committed?: string }]>([
+  ['he has gone on elsewhere in the file', { loose: 'другая строка' }],
+  ['he has committed something else there', { committed: 'другая строка' }],
+  ['the agent has renamed the file', { name: 'cost.ts' }],
+])('who has dropped an edit hears that an agent’s commits hold it, also when %s', async (_when, now) => {
+  const text = (first = 'первая строка', last = '') => `${first}\nвторая строка\nтретья строка\n${last}`
+  const { name = 'price.ts', loose, committed } = now
+  const { main, app } = await openProject({ 'price.ts': text() })
+  main.write({ 'price.ts': text(undefined, 'начато') })
+  const copy = await app.launch('pane-a')
+  copy.git('mv', '-k', 'price.ts', name)
+  copy.write({ [name]: text(undefined, 'начато и готово') })
+  main.git('checkout', '-q', 'price.ts')
+  if (committed) main.commit({ 'price.ts': text(committed) })
+  if (loose) main.write({ 'price.ts': text(loose) })
+  utimesSync(main.path('price.ts'), 1e9, 1e9)
+  expect((await app.ask('pane-a', 'start')).text).toContain(`теперь они в её коммитах: ${name}. `)
+  expect(main.git('show', `HEAD:${name}`)).toContain('начато и готово')
+})
+
 test('what the user has begun is kept when an agent removes or renames its file, and he hears where', async () => {
   const { main, app } = await openProject({
     'lib/gone.ts': 'a\n',

@@ -885,6 +885,20 @@ async function besideUnknown(
   return changes
 }
 
+/** Whether a file comes with this edit, or with what the agent has made of it, while it has stood there without. */
+async function bringsEdit(
+  repo: string,
+  path: string,
+  [before, after]: readonly [before: Version, after: Version],
+  [from, to]: readonly [from: Version, to: Version],
+): Promise<boolean> {
+  const lacksIt = async (version: Version) => {
+    const whole = version === from ? to : await joined(repo, path, version, from, to)
+    return whole !== undefined && idOf(whole) !== idOf(version)
+  }
+  return (await lacksIt(before)) && !(await lacksIt(after))
+}
+
 /** Changes nothing. */
 async function findWay(place: Place, tip: string, commit: string): Promise<{ way: Way } & Changes> {
   const { repo, copy } = place
@@ -912,12 +926,19 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     const entry = await entryIn(repo, path)
     return entry?.isDirectory() ? hasNew(path) : entry !== undefined && !(await isRenamed(path))
   }
+  const isAnyGone = [...built.keys()].some((path) => coming.get(path)?.[1] === '')
+  const moved = new Map(isAnyGone ? await movedBetween(repo, tip, commit) : [])
+  /** The commits hold an edit of the user's on which the agent has built. He may have dropped it since. */
+  const isTaken = async (path: string) => {
+    const former = moved.get(path) ?? path
+    const [edit, after] = [built.get(former), coming.get(path)![1]]
+    return edit !== undefined && after !== '' && bringsEdit(repo, path, [coming.get(former)![0], after], edit)
+  }
   const records = await ownRecordsAmong(repo, coming, changed)
   for (const [path, [before, after]] of coming) {
     if (records.has(path)) continue
     if (!changed.has(path) && (before || !(await isObstacle(path)))) {
-      // The user has dropped an edit that the commits still hold.
-      if (after && built.get(path)?.[0] === before) way.taken.push(path)
+      if (await isTaken(path)) way.taken.push(path)
       continue
     }
     staged.coming.push(indexEntry(commit, path, after))
@@ -954,9 +975,10 @@ async function findWay(place: Place, tip: string, commit: string): Promise<{ way
     // Only taken out of git, the file stays with his edits.
     const isKept = !after && (await entryIn(copy, path))?.isFile()
     if (!after && !isKept) removed.push(path)
-    else if (after && (!both || idOf(both) === idOf(after))) way.taken.push(path)
+    else if (after && (!both || idOf(both) === idOf(after) || (await isTaken(path)))) way.taken.push(path)
   }
   if (way.inTheWay.length > 0) return { way: { ...way, taken: [] }, staged, rewrites: [] }
+  way.taken = way.taken.filter((path) => !removed.includes(moved.get(path) ?? ''))
   const { rewrites, staged: beside } = await besideUnknown(place, [tip, commit], coming, changed, records)
   staged.coming.push(...beside.coming)
   staged.stayed.push(...beside.stayed)
