@@ -9,6 +9,7 @@ import {
   gitLine,
   gitLineOrEmpty,
   gitList,
+  headOf,
   moveTo,
   pastUntouched,
   remade,
@@ -198,15 +199,22 @@ export async function carryOnto(paneCopy: PaneCopy, tip: string, work: NewWork, 
 }
 
 /**
- * The commit to which the project's branch moves for the copy's last one. A merge goes on from that branch there: `git reset HEAD~1`
- * and `git revert -m 1` take back this release and not what others have done beside it, and a build that compares with `HEAD^` sees
+ * Lets a merge at the end of the copy go on from the project's branch, and answers the copy's last commit: `git reset HEAD~1` and
+ * `git revert -m 1` take back this release then and not what others have done beside it, and a build that compares with `HEAD^` sees
  * what is new. Git itself puts the copy's branch first, into which it has merged.
  */
-export async function commitFor({ copy, branch }: PaneCopy, head: string, tip: string): Promise<string> {
+export async function turnMerge({ copy, branch }: PaneCopy, tip: string): Promise<string> {
+  const head = await headOf(copy)
   const { parents, tree } = await commitAt(copy, head)
   if (parents.length !== 2 || parents[1] !== tip) return head
   // The agent's own merge may be on a server already, or have a tag.
   const others = ['--not', `--exclude=${branch}`, '--branches', '--tags', '--remotes', '--']
-  const isOnlyHere = (await gitLineOrEmpty(copy, ['rev-list', '-n', '1', head, ...others])) !== ''
-  return isOnlyHere ? remade(copy, head, tree, parents.toReversed()) : head
+  if (!(await gitLineOrEmpty(copy, ['rev-list', '-n', '1', head, ...others]))) return head
+  try {
+    const turned = await remade(copy, head, tree, parents.toReversed())
+    await runGit(copy, ['update-ref', '-m', 'yelto: merge', 'HEAD', turned, head])
+    return turned
+  } catch {
+    return head // only the agent's own shell can sign it, or he has committed more since
+  }
 }

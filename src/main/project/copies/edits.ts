@@ -437,7 +437,9 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   const ground = new Map<string, string | undefined>()
   for (const line of own.split('\n').filter(Boolean)) {
     const [commit = '', ...parents] = line.split(' ')
-    const below = parents.findLast((parent) => !moved.has(parent)) ?? ground.get(parents[0] ?? '')
+    const others = parents.filter((parent) => !moved.has(parent))
+    // A merge may have either side first: what it joins with the copy's own start has the later versions.
+    const below = others.findLast((parent) => parent !== start) ?? others[0] ?? ground.get(parents[0] ?? '')
     ground.set(commit, below)
     moved.set(commit, commit)
     held = []

@@ -116,15 +116,58 @@ test.each([
   expect([main.read('a.txt'), main.committed()]).toEqual(['корзина', ['.gitignore', 'a.txt', 'own.txt']])
 })
 
-test('a merge of the agent’s own that has a tag is released as it is', async () => {
+test.each<[string, (copy: TestFolder, main: TestFolder) => void]>([
+  ['has a tag', (copy) => copy.git('tag', 'v1')],
+  [
+    'only its own shell could sign',
+    (copy, main) => {
+      main.hook('signer', 'cat > /dev/null; echo signature; printf "\\n[GNUPG:] SIG_CREATED " >&2')
+      copy.git('-c', `gpg.program=${main.path('.git/hooks/signer')}`, 'commit', '-q', '-S', '--amend', '--no-edit')
+    },
+  ],
+])('a merge of the agent’s own that %s is released as it is', async (_which, finish) => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
   copy.commit({ 'b.txt': '' })
   main.commit({ 'own.txt': '' })
   copy.git('merge', '-q', 'main')
-  copy.git('tag', 'v1')
+  finish(copy, main)
+  const merge = copy.head()
+  expect([(await app.ask('pane-a', 'start')).code, main.head()]).toEqual([0, merge])
+})
+
+test('an agent that commits while the project moves to its merge stands on what it has released', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'b.txt': '' })
+  main.commit({ 'own.txt': '' })
+  copy.git('merge', '-q', 'main')
+  const inCopy = `unset $(git rev-parse --local-env-vars); cd '${copy.root}'`
+  main.hook(
+    'post-merge',
+    `${inCopy}; git -c user.name=a -c user.email=a@example.invalid commit -q --allow-empty -m next`,
+  )
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
-  expect(main.git('describe', '--tags')).toBe('v1')
+  expect(subjects(copy, `${main.head()}..`)).toEqual(['next'])
+})
+
+test('an edit that the user commits between two refused releases stays in the project', async () => {
+  const { main, app } = await openProject({ 'b.txt': '' })
+  main.write({ 'a.txt': 'начато', 'b.txt': 'начато' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'busy.txt': 'работа' })
+  main.write({ 'busy.txt': 'своё' })
+  const start = async () => (await app.ask('pane-a', 'start')).code
+  main.git('commit', '-q', '--allow-empty', '-m', 'своё')
+  expect(await start()).toBe(5)
+  main.git('commit', '-q', '-m', 'готово', 'a.txt')
+  expect(await start()).toBe(5)
+  main.git('clean', '-fq')
+  expect([await start(), main.git('show', 'HEAD:a.txt'), main.git('status', '--porcelain')]).toEqual([
+    0,
+    'начато',
+    ' M b.txt',
+  ])
 })
 
 test('what the user took out of the history is not released again, and the agent hears of it', async () => {

@@ -45,7 +45,7 @@ import {
   withGitTurn,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
-import { carryOnto, commitFor, isRebasing, MERGE, recover, replay } from './carry.ts'
+import { carryOnto, isRebasing, MERGE, recover, replay, turnMerge } from './carry.ts'
 import { hasBranch } from './creation.ts'
 import {
   bringEdits,
@@ -476,8 +476,7 @@ async function carryOver(
   if (files.length > 0) return { kind: 'conflict', files }
   await checkWork(paneCopy, message, found)
 
-  const head = await headOf(copy)
-  const commit = await commitFor(paneCopy, head, tip)
+  const commit = await turnMerge(paneCopy, tip)
   if (paneCopy.lostFrom) {
     // The agent may have brought it back since.
     found.takenOut.push(...(await takenOut(paneCopy, { branch: target, tip: commit }, paneCopy.lostFrom)))
@@ -519,8 +518,6 @@ async function carryOver(
       const overlooked = new Set(await overlookedIn(repo))
       return { ...refusal, overlooked: refusal.files.filter((file) => overlooked.has(file)) }
     }
-    // Unless the agent has committed something since.
-    if (commit !== head) await gitLineOrEmpty(copy, ['update-ref', '-m', 'yelto: released', 'HEAD', commit, head])
   }
   Object.assign(paneCopy, { target, base: commit })
   const isFollowing = await followsOther(repo, target)
