@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
+import { REST_MS } from '#shared/window/dialogs'
 import { freePort } from '../free-port.ts'
 import { removeFolder } from '../remove-folder.ts'
 import { attachTo, untilOnScreen, windowGone } from './support/application.ts'
@@ -249,6 +250,14 @@ test('a question that came while its window was minimised stands before the wind
   await onScreen(display.name, 'xdotool', 'key', 'a')
   await soon(async () => expect(await page.evaluate('document.body.dataset.pressed')).toBe('a'))
   expect(await titleOnTop()).toBe('Вопрос')
+  // Tab leads to the question, also when he has been there and gone back.
+  for (const _ of ['once', 'again']) {
+    await page.waitForTimeout(REST_MS + 100)
+    await onScreen(display.name, 'xdotool', 'key', 'Tab')
+    await soon(async () => expect(await titleInFront()).toBe('Вопрос'))
+    await onScreen(display.name, 'xdotool', 'mousemove', '110', '550', 'click', '1')
+    await soon(async () => expect(await titleInFront()).toBe('Проба'))
+  }
   await box.getByRole('button', { name: 'Да' }).click().catch(windowGone)
   expect(await answer).toBe(0)
 })

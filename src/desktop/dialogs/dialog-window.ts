@@ -93,16 +93,18 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   let below: Session | undefined
   const inOwner = async (expression: string) =>
     (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
+  let isOver = false
+  /** Each Tab leads to the dialog: the user may go back to the window and look there again before he answers. */
+  const followTabs = async () => {
+    while (!isOver && (await inOwner(`(${nextTab})('${name}', ${REST_MS})`))) raise()
+  }
   /** Keeps the dialog above its owner. */
   const standAbove = (native: NativeWindow | undefined) => {
     // A window manager would hide the dialog together with an owner that is not on the screen.
     const window = owner?.isVisible() && !owner.isMinimized() ? owner : undefined
     below = view.careful && window ? deps.sessionOf(window) : undefined
-    // The call rejects when the owner reloads or goes.
-    inOwner(`(${nextTab})('${name}', ${REST_MS})`).then(
-      (pressed) => pressed && raise(),
-      () => {},
-    )
+    // Rejects when the owner reloads or goes.
+    followTabs().catch(() => {})
     // A window manager hands the keyboard of the owner on to its modal dialogs.
     return native?.makeDialog(window && deps.nativeOf(window), !below)
   }
@@ -183,6 +185,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   Promise.all([prepared, load()]).catch(fail)
 
   return answered.finally(() => {
+    isOver = true
     clearTimeout(loadTimer)
     stopRaising?.()
     // It may be answered, or given up, before it stands.
