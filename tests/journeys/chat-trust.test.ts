@@ -69,9 +69,11 @@ test('a chat works without a stranger’s settings until the user trusts the pro
   await journey.application.pageWith('/dialog')
   // Right after other keys, Tab would only lead to the next field.
   await page.waitForTimeout(1100)
+  const below = await press('getactivewindow')
   await press('key', 'Tab')
+  await until('the question with the keyboard', async () => (await press('getactivewindow')) !== below)
   await until('the end of the question', async () => {
-    // The window manager may still be handing the keyboard over.
+    // The browser may still be handing it on to the page.
     await press('key', 'Escape')
     return dialogs().length === 0
   })

@@ -351,6 +351,6 @@ test('when the browser dies every window comes back with its page and its place'
   expect(desktop.windows.list()).toEqual([window, second])
   await soon(() => expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 }))
   const page = await find('Вторая')
-  await soon(async () => expect(await page.evaluate('screenX')).toBe(333))
+  await soon(async () => expect(await page.evaluate('[screenX, screenY]')).toEqual([333, 222]))
   expect(page.url()).toContain('#popout=1')
 })
