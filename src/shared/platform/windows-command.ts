@@ -3,6 +3,9 @@ import type { LaunchPlan } from './types.ts'
 /** How Windows programs split their command line: backslashes count only before a double quote. */
 export const quoteCmdArg = (arg: string): string => `"${arg.replace(/(\\*)("|$)/g, '$1$1$2').replaceAll('"', '\\"')}"`
 
+/** A word of PowerShell that means nothing but itself. Typographic quotes end it as plain ones do. */
+export const powerShellWord = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
+
 /**
  * Characters on which the command interpreter acts. Each gets a caret for each of the two readings: that of our line,
  * and that of the launcher script's line into which the arguments are copied.

@@ -18,6 +18,7 @@ export { agentGitEnvironment, guardFor, hooksEnvironment, leavesOutHooks, type O
 export { commitAsAuthor, isRefusedByHook } from './hook-commits.ts'
 export { hooksDirOf } from './hooks.ts'
 export { ignoredAmong, ignoredBefore, keepRules, rulesFor } from './ignored.ts'
+export { inShell } from './in-shell.ts'
 export { openJournal } from './journal.ts'
 export { HOW_TO_JOIN_MIGRATIONS, howToJoinDrizzle, partedMigrations } from './migrations.ts'
 export { keepToFiles } from './moved-branch.ts'

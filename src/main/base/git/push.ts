@@ -1,4 +1,4 @@
-import { shellWord } from '#shared/platform'
+import { inShell } from './in-shell.ts'
 import { gitToTrust } from './obstacles.ts'
 import { settingsInForce } from './own-settings.ts'
 import { GitError } from './process.ts'
@@ -8,8 +8,7 @@ import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** The command that links a branch with a server. `own`: where the user has git publish, if he has said so. */
 async function firstPush(repo: string, name: string, own: string): Promise<string> {
-  // Git allows names that a shell would run as a command.
-  const branch = /^[\w./-]+$/.test(name) ? name : shellWord(name)
+  const branch = inShell(name)
   const remotes = (await gitLineOrEmpty(repo, ['remote'])).split('\n')
   // Git lists them by name, and the first may be a server that runs whatever it gets.
   const remote = [own, 'origin'].find((known) => remotes.includes(known)) || remotes[0]

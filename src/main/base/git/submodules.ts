@@ -4,8 +4,9 @@
 import { existsSync } from 'node:fs'
 import { cp, link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { areSameFiles, copyFileAtomic, shellWord } from '#shared/platform'
+import { areSameFiles, copyFileAtomic } from '#shared/platform'
 import { differences } from './commits.ts'
+import { inShell } from './in-shell.ts'
 import { plainFilesIn } from './index-file.ts'
 import { wholly } from './moves.ts'
 import { reflogOf } from './reflog.ts'
@@ -217,7 +218,7 @@ export async function submoduleMerges(
     const named = isFilled({ path }, checkout) && (await commitIn(checkout, { path }, commit))
     if (!named || (since && named === (await commitIn(checkout, { path }, since)))) continue
     if (!(await gitLineOrEmpty(join(checkout, path), ['rev-list', '-n', '1', named, '^HEAD', '--']))) continue
-    commands.push(`git -C ${/^[\w./-]+$/.test(path) ? path : shellWord(path)} merge ${named}`)
+    commands.push(`git -C ${inShell(path)} merge ${named}`)
   }
   return commands
 }

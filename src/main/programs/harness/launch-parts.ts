@@ -1,4 +1,4 @@
-import { shellWord } from '#shared/platform'
+import { powerShellWord, shellWord } from '#shared/platform'
 
 /** One argument of a launch: as the program gets it, and as it is typed into a shell. */
 export interface LaunchPart {
@@ -45,8 +45,7 @@ export const literal: Readonly<Record<ShellKind, (text: string) => string>> = {
       ? shellWord(text)
       : `$'${text.replace(/[\\']/g, '\\$&').replace(CONTROLS, escapedControl)}'`,
   fish: (text) => `'${text.replace(/[\\']/g, '\\$&').replace(CONTROLS, (key) => `'${escapedControl(key)}'`)}'`,
-  // PowerShell takes typographic quotes for plain ones
-  powershell: (text) => `'${text.replace(/['‘’‚‛]/g, '$&$&').replace(CONTROLS, '')}'`,
+  powershell: (text) => powerShellWord(text.replace(CONTROLS, '')),
   cmd: (text) => `"${text.replace(CONTROLS, '')}"`,
 }
 

@@ -9,11 +9,12 @@ import {
   hostileRepository,
   LINK_TRAPS,
   PROGRAM_TRAPS,
+  type TestFolder,
   testRepo,
 } from '#main/base/git/testing'
 import { isTrusted, trustFolder } from '#main/base/trust'
 import { excludeServiceFiles } from '#main/project/files'
-import { startCopies } from './testing.ts'
+import { openProject, startCopies } from './testing.ts'
 
 test.each([...PROGRAM_TRAPS, ...LINK_TRAPS, ...DISGUISES_OF_TRAPS])(
   'a pane in an unpacked project runs nothing of it: %s',
@@ -87,6 +88,56 @@ test.each([...PROGRAM_TRAPS, ...DISGUISES_OF_TRAPS])(
     expect(ran.length === 0 || wasAsked).toBe(true)
   },
 )
+
+/** As `gh pr checkout` takes it over from the one who sent the request. */
+const NAME = `fix';touch\${IFS}ran;'`
+
+test.each<[string, (main: TestFolder, copy: TestFolder) => void]>([
+  [
+    'which the agent has added to',
+    (_main, copy) => {
+      copy.git('switch', '-q', NAME)
+      copy.commit({ 'own.txt': '' })
+    },
+  ],
+  [
+    'which the agent has in a worktree',
+    (_main, copy) => {
+      copy.git('worktree', 'add', '-q', 'request', NAME)
+      folderAt(copy.path('request')).commit({ 'own.txt': '' })
+    },
+  ],
+  [
+    'which the agent has begun and left',
+    (_main, copy) => {
+      copy.git('branch', '-q', '-D', NAME)
+      copy.git('switch', '-q', '-c', NAME)
+      copy.commit({ 'own.txt': '' })
+      copy.git('switch', '-q', '-')
+    },
+  ],
+  [
+    'which the user has published his work in',
+    (main, copy) => {
+      main.git('remote', 'add', 'origin', main.root)
+      main.git('fetch', '-q')
+      main.git('switch', '-q', NAME)
+      main.git('branch', '-q', '-u', `origin/${NAME}`)
+      copy.write({ 'own.txt': '' })
+    },
+  ],
+])('an agent that follows the answer to a release runs nothing from the name of a branch %s', async (_how, work) => {
+  const { main, app } = await openProject()
+  main.git('branch', NAME, main.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'от незнакомца'))
+  for (const key of ['name', 'email']) main.git('config', `user.${key}`, 'x')
+  const copy = await app.launch('pane-a')
+  work(main, copy)
+  const { text } = await app.ask('pane-a', 'start', { note: 'правка', branch: main.git('branch', '--show-current') })
+  const [command = ''] = /(?:merge|cherry-pick) [^ ]*fix\S*ran;[^ ,.)]*/.exec(text) ?? []
+  expect(command, text).not.toBe('')
+  const { stderr } = spawnSync('bash', ['-c', `git ${command}`], { cwd: copy.root, encoding: 'utf8' })
+  expect([stderr, copy.has('ran')]).toEqual(['', false])
+})
 
 test('the answer that Claude Code got in a copy is one for the project', async () => {
   const { home, ...main } = testRepo({ 'a.txt': '' })

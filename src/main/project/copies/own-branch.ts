@@ -9,6 +9,7 @@ import {
   chosenBranch,
   fillSubmodules,
   headOf,
+  inShell,
   isLeftBehind,
   keepRules,
   keepToFiles,
@@ -76,7 +77,7 @@ export async function returnToOwnBranch(paneCopy: PaneCopy): Promise<string> {
   // He may have renamed his own.
   const [head, [entered], own] = await Promise.all([headOf(copy), entriesOf(copy), tipOf(copy, branch)])
   const place = current ? `выбрана ветка ${current}` : 'не выбрана ветка (detached HEAD)'
-  const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё то, что просили выпустить: всё сразу через git merge ${current || head}, отдельные коммиты через git cherry-pick.`
+  const way = `Вернись на ветку копии (git switch ${branch}) и перенеси в неё то, что просили выпустить: всё сразу через git merge ${inShell(current || head)}, отдельные коммиты через git cherry-pick.`
   const leavesWork = own !== '' && (await hasMore(paneCopy, own, head))
   const takesRequest = own !== '' && !leavesWork && (await isBesideRequest(paneCopy))
   if (takesRequest || (entered && (await hasMore(paneCopy, entered, own)))) {

@@ -24,7 +24,7 @@ test('work goes to the branch that it was begun for, and to another one only on 
   const refused = await app.ask('pane-a', 'start', { note: 'готово' })
   expect(refused.code).toBe(5)
   expect(refused.text).toContain('работа начата для ветки main, а в основной папке сейчас выбрана release-1.0.')
-  expect(refused.text).toContain('start --branch "release-1.0" "готово"')
+  expect(refused.text).toContain('start --branch release-1.0 "готово"')
   expect([main.has('fix.txt'), (await app.view('pane-a'))?.phase]).toEqual([false, 'blocked'])
 
   expect((await app.ask('pane-a', 'start', { branch: 'release-1.0' })).code).toBe(0)

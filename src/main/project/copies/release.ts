@@ -21,6 +21,7 @@ import {
   hasOwnWork,
   headOf,
   howToRestoreLetters,
+  inShell,
   isGitLocked,
   isLeftBehind,
   isMerging,
@@ -350,7 +351,7 @@ const withoutEdits = (reason: string, edits: readonly string[]) =>
 
 const withoutCommits = (reason: string, branch: string) =>
   `${reason}\nХуки проверяли твою работу без новых коммитов ветки ${branch}. ` +
-  `Если дело в них, закоммить её в копии с --no-verify, влей эту ветку (git merge ${branch}), проверь результат и повтори start.`
+  `Если дело в них, закоммить её в копии с --no-verify, влей эту ветку (git merge ${inShell(branch)}), проверь результат и повтори start.`
 
 /** The user has committed some of his edits since. The agent's work may stand on them, and the copy has lost them with the others. */
 async function hasCommittedEdits(paneCopy: PaneCopy): Promise<boolean> {

@@ -5,6 +5,7 @@ import {
   HOW_TO_JOIN_MIGRATIONS,
   HOW_TO_PULL,
   howToJoinDrizzle,
+  inShell,
   sayLeftOut,
   shortened,
 } from '#main/base/git'
@@ -125,7 +126,7 @@ export function otherBranchReply({ wanted, current, isNamed, isThere }: OtherBra
     `ОСТАНОВЛЕНО: ${isNamed ? named : begun}, а в основной папке сейчас выбрана ${current}.`,
     'Твоя работа цела и сохранена в копии. Ветку в основной папке сам не переключай. Скажи об этом пользователю и спроси, куда выпускать:',
     isThere && `- в ${wanted}: он выберет её в основной папке, тогда повтори ${isNamed ? 'эту же команду' : 'start'};`,
-    `- в ${current}: ${releaseCommand()} start --branch ${quoted(current)} ${quoted(note)} — туда перейдёт только твоя новая работа.`,
+    `- в ${current}: ${releaseCommand()} start --branch ${inShell(current)} ${quoted(note)} — туда перейдёт только твоя новая работа.`,
   )
 }
 
@@ -286,7 +287,7 @@ const NOTHING: ReleasedContents = {
 const aboutPush = (target: string, upstream: string) =>
   followsOther(target, upstream)
     ? `Ветка ${target} связана с ${upstream}: туда её работу отправляй, только если так велят правила проекта. Иначе push под её именем: git push -u origin HEAD.`
-    : `Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${upstream} в своей копии, затем снова start. Но если после fetch git merge-base --fork-point ${upstream} называет другой коммит, чем git merge-base ${upstream} HEAD, ветку там переписали, и слияние вернёт удалённое: вместо него попроси пользователя выполнить в основной папке ${HOW_TO_PULL}. Слияния git при этом сделает заново: проверь, не пропало ли в них что-то. Если там принимают только pull request: открой его из копии с одними своими коммитами, ветку в основной папке не меняй и скажи пользователю, что в его ${target} они уже есть.`
+    : `Если push отклонён, потому что на сервере есть новое: git fetch и git merge ${inShell(upstream)} в своей копии, затем снова start. Но если после fetch git merge-base --fork-point ${inShell(upstream)} называет другой коммит, чем git merge-base ${inShell(upstream)} HEAD, ветку там переписали, и слияние вернёт удалённое: вместо него попроси пользователя выполнить в основной папке ${HOW_TO_PULL}. Слияния git при этом сделает заново: проверь, не пропало ли в них что-то. Если там принимают только pull request: открой его из копии с одними своими коммитами, ветку в основной папке не меняй и скажи пользователю, что в его ${target} они уже есть.`
 
 /** `contents`: what came of the files that git ignores, or why nothing did. */
 export function releasedReply(
@@ -311,7 +312,7 @@ export function releasedReply(
         ? 'ГОТОВО: новых изменений нет.'
         : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
     unreleasedBranch &&
-      `Работы из ветки ${unreleasedBranch} в основной папке нет. Если просили выпустить её: git merge ${unreleasedBranch} в копии и снова start.`,
+      `Работы из ветки ${unreleasedBranch} в основной папке нет. Если просили выпустить её: git merge ${inShell(unreleasedBranch)} в копии и снова start.`,
     takenOut.length > 0 && sayTakenOut(takenOut),
     otherBranch && `Копия снова на своей ветке, а ветка ${otherBranch} осталась такой, какой ты её оставил.`,
     fresh && withoutHooks && WITHOUT_HOOKS,

@@ -8,6 +8,7 @@ import {
   filesInEmptySubmodules,
   gitDirOf,
   headOf,
+  inShell,
   isSameIn,
   reflogOf,
   repositoriesIn,
@@ -110,7 +111,7 @@ export async function workApart(
     found.set(pathKey(place), {
       path: isInside(copy, place) ? relative(copy, place).replaceAll(sep, '/') : place,
       branch,
-      step: isOnOthers ? `cherry-pick ${since.slice(0, 8)}..${branch}` : `merge ${branch}`,
+      step: isOnOthers ? `cherry-pick ${since.slice(0, 8)}..${inShell(branch)}` : `merge ${inShell(branch)}`,
       files: (await changedEntries(place)).length,
       commits: commits.length,
     })

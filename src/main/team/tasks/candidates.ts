@@ -20,6 +20,7 @@ import {
   howToJoinDrizzle,
   howToJoinSubmodules,
   howToRestoreLetters,
+  inShell,
   isGitLocked,
   isMerging,
   keepTakenOut,
@@ -43,7 +44,7 @@ import {
 } from '#main/base/git'
 import { yeltoPath } from '#main/base/platform'
 import { moveBesideSame, moveBesideUnknown } from '#main/project/copies'
-import { pathKey, shellWord } from '#shared/platform'
+import { pathKey } from '#shared/platform'
 import type { MergeCandidate, TaskWorkspace, TurnOrder } from '#shared/team/tasks'
 import {
   beginningOf,
@@ -147,8 +148,6 @@ function onOtherBranch({ current, message }: OtherBranchError, { branch }: TaskW
 Чужие коммиты (например, из pull request, который ты смотрел) туда не бери, если пользователь не просил их влить: тогда просто вернись, git checkout ${branch}. ${ANSWER_AGAIN}`
   return new MendableError(message, { instruction }, 'Агент вернёт работу в ветку задачи')
 }
-
-const inShell = (branch: string) => (/^[\w./-]+$/.test(branch) ? branch : shellWord(branch))
 
 /** How the agent gets the target branch's commits. `since`: see `takenBack`. */
 const howToTakeIn = (branch: string, since?: string) =>
