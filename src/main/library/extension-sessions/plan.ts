@@ -1,6 +1,7 @@
 import { CLAUDE_TOKEN, keyCommand } from '#main/base/platform'
 import type { Credential, ExtensionManager } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
+import { tomlStr } from '#main/programs/harness'
 import { withoutVendor } from '#main/programs/network'
 import type { ExtensionSelection } from '#shared/library/items'
 
@@ -63,6 +64,6 @@ export function withKeyCommand({ env, settingsEnv, ...plan }: NetPlan): NetPlan 
 /** Codex takes each value of its configuration as an argument `path.to.it=value`. */
 export function codexOverrides(value: unknown, path = ''): string[] {
   if (value === undefined) return []
-  if (typeof value !== 'object' || value === null) return [`${path}=${JSON.stringify(value)}`]
+  if (typeof value !== 'object' || value === null) return [`${path}=${tomlStr(value)}`]
   return Object.entries(value).flatMap(([key, inner]) => codexOverrides(inner, path ? `${path}.${key}` : key))
 }

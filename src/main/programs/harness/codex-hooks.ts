@@ -14,8 +14,8 @@ const CODEX_HOOK_EVENTS = [
 export const codexHookStatus = (event: string): AgentStatus | undefined =>
   CODEX_HOOK_EVENTS.find(({ name }) => name === event)?.status
 
-/** Without apostrophes, which an argument in single quotes could not hold. */
-export const tomlStr = (text: string): string => JSON.stringify(text).replaceAll("'", '\\u0027')
+/** A text, number or list for Codex's configuration. Without apostrophes, which a shell's argument in single quotes loses. */
+export const tomlStr = (value: unknown): string => JSON.stringify(value).replaceAll("'", '\\u0027')
 
 interface CodexHook {
   name: string

@@ -13,7 +13,7 @@ import {
   nodeCommand,
 } from '#main/base/platform'
 import { answeredTop, foldersOfAnswer } from '#main/base/trust'
-import { namePromptFile } from '#main/programs/harness'
+import { namePromptFile, tomlStr } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
 import { isRecord, onlyTexts, textOrEmpty } from '#shared/base'
 import { namesIn, platform } from '#shared/platform'
@@ -216,10 +216,8 @@ function keptForRelease(paneId: string, policy: unknown): string[] {
   const kept = { YELTO_PANE_ID: paneId, YELTO_CONTROL_FILE: instancePath('control.json') }
   const named = onlyTexts(policy.include_only)
   return [
-    ...Object.entries(kept).map(([name, value]) => `shell_environment_policy.set.${name}=${JSON.stringify(value)}`),
-    ...(named.length > 0
-      ? [`shell_environment_policy.include_only=${JSON.stringify([...named, ...Object.keys(kept)])}`]
-      : []),
+    ...Object.entries(kept).map(([name, value]) => `shell_environment_policy.set.${name}=${tomlStr(value)}`),
+    ...(named.length > 0 ? [`shell_environment_policy.include_only=${tomlStr([...named, ...Object.keys(kept)])}`] : []),
   ]
 }
 
@@ -229,7 +227,7 @@ async function instructCodex({ options: { paneId }, extras }: Launch, text: stri
   const ours = `${fitting(paneId, text)}\n${IN_SANDBOX}`
   const told = [textOrEmpty(developer_instructions).trim(), ours].filter(Boolean).join('\n\n')
   extras.configOverrides.push(
-    `developer_instructions=${JSON.stringify(told)}`,
+    `developer_instructions=${tomlStr(told)}`,
     ...keptForRelease(paneId, shell_environment_policy),
   )
 }
@@ -237,7 +235,7 @@ async function instructCodex({ options: { paneId }, extras }: Launch, text: stri
 /** For this start alone: Codex would keep what stands in its file for a copy that is gone. */
 async function passAnswerToCodex({ options: { cwd }, extras }: Launch) {
   if (!(await answeredTop(cwd))) return
-  const folders = (await foldersOfAnswer(cwd)).map((folder) => `${JSON.stringify(folder)}={trust_level="trusted"}`)
+  const folders = (await foldersOfAnswer(cwd)).map((folder) => `${tomlStr(folder)}={trust_level="trusted"}`)
   extras.configOverrides.push(`projects={${folders.join(',')}}`)
 }
 

@@ -10,8 +10,8 @@ import { startCopies } from './testing.ts'
 vi.mock('#main/base/trust', { spy: true })
 
 /** A repository with a filter of its own and settings for OpenCode. */
-async function startProject(settings = 'opencode.json') {
-  const { home, ...main } = testRepo({ [settings]: '' })
+async function startProject(settings = 'opencode.json', name?: string) {
+  const { home, ...main } = testRepo({ [settings]: '' }, name)
   main.git('config', 'filter.nbstripout.clean', 'cat')
   const opencode = (version: string): Partial<SpawnOptions> => {
     const customCommand = join(home, `opencode-${version}`)
@@ -81,9 +81,11 @@ test('a start that takes the place of one that still asks ends its question, and
 })
 
 test('the answer given to the application speaks for Codex too, and leaves nothing in its file', async () => {
-  const { home, main, app } = await startProject()
+  const { home, main, app } = await startProject(undefined, "Anna's shop")
   const launch = async (paneId: string) => {
     const { root, extras } = await app.launch(paneId, { agent: 'codex' })
+    // The pane's shell would get them without these.
+    expect(extras.configOverrides.join()).not.toContain("'")
     return { root, told: extras.configOverrides.filter((text) => text.startsWith('projects=')) }
   }
   expect((await launch('pane-a')).told).toEqual([])
