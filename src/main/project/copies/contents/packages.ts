@@ -1,12 +1,15 @@
-import { existsSync, lstatSync, readFileSync, readlinkSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { listOrEmpty, objectOrEmpty } from '#shared/base'
 import { namesIn } from '#shared/platform'
 import { PNP_MAP } from './moved-paths.ts'
 
+/** Empty for what is no file: in an unpacked project a link may lead to a device that never ends. */
+const textAt = (path: string) => (statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'utf8') : '')
+
 function recordAt(path: string): Record<string, unknown> {
   try {
-    return objectOrEmpty(JSON.parse(readFileSync(path, 'utf8')))
+    return objectOrEmpty(JSON.parse(textAt(path)))
   } catch {
     return {}
   }
@@ -83,7 +86,7 @@ export const isFilledByBuilds = (folder: string): boolean => basename(folder) ==
 /** What is installed in a folder of dependencies, as names with versions where it tells them. Waits for the disk. */
 export function packagesIn(folder: string): string[] {
   if (isFilledByBuilds(folder)) return []
-  if (PNP_MAP.test(basename(folder))) return existsSync(folder) ? ofYarn(readFileSync(folder, 'utf8')).sort() : []
+  if (PNP_MAP.test(basename(folder))) return ofYarn(textAt(folder)).sort()
   const composer = recordAt(join(folder, 'composer', 'installed.json'))
   if (isEnvironment(folder)) return [...new Set([...ofPython(folder), ...ofConda(folder)])].sort()
   return (composer.packages ? ofComposer(composer) : ofNode(folder)).sort()
