@@ -504,6 +504,19 @@ it('leaves a failed turn of OpenCode working while it is tried again, and says w
   ])
 })
 
+it('tries an answer of Codex again whose connection broke, and tells of one that the service keeps back', () => {
+  runtime.attach('p', { agent: 'codex' })
+  statuses.handleCodexStatus('p', 'working')
+  takesFailures = true
+  runtime.onCodexNetFailure('p', 'stream disconnected before completion: stream closed')
+  expect(statuses.agentStatusOf('p')).toBe('working')
+  const reason = 'Incomplete response returned, reason: content_filter'
+  runtime.onCodexNetFailure('p', `stream disconnected before completion: ${reason}`)
+  const error = expect.stringContaining('фильтр сервиса')
+  expect(statuses.agentStatusEventOf('p')).toMatchObject({ status: 'waiting', error })
+  expect(told).toEqual(['failure stream disconnected before completion: stream closed mid-stream', 'unanswered failed'])
+})
+
 it.each([
   ['could not be typed', true, { status: 'waiting', error: 'Ход оборвался ошибкой API' }],
   ['is no longer needed, since the human goes on himself', false, { status: 'idle' }],

@@ -1,7 +1,15 @@
 import type { Clock } from '#main/base/timing'
 import type { Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
-import type { AgentProvider, AgentStatus, AgentStatusEvent, HarnessId, HarnessSubject } from '#shared/programs/harness'
+import {
+  type AgentProvider,
+  type AgentStatus,
+  type AgentStatusEvent,
+  failureText,
+  type HarnessId,
+  type HarnessSubject,
+  programFailure,
+} from '#shared/programs/harness'
 import { STOP_KEYS } from '#shared/programs/terminals'
 import type { HarnessEvents, TurnEnd } from '../events.ts'
 import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
@@ -192,8 +200,11 @@ export class HarnessRuntime {
   }
 
   onCodexNetFailure(paneId: string, text: string): void {
-    if (this.deps.terminals.has(paneId))
-      this.turnFailed(paneId, { event: 'CodexScreen', text, net: codexFailureKind(text) })
+    if (!this.deps.terminals.has(paneId)) return
+    const failure = programFailure(text, this.deps.clock.now())
+    // Codex takes it for a lost connection, but the service would keep the next answer back too.
+    const how = failure?.kind === 'filter' ? { error: failureText('codex', failure) } : { net: codexFailureKind(text) }
+    this.turnFailed(paneId, { event: 'CodexScreen', text, ...how })
   }
 
   /** The pane's turn broke off. While a lost connection is made up for, the pane works on. */
