@@ -22,7 +22,7 @@ const LOOK_AGAIN_MS = 1000
 const START_MS = 20_000
 /** Whoever sees nothing happen for longer is told why. */
 const UNTOLD_MS = 3000
-const WAITS = 'Codex переносит прежние беседы в свою базу и начнёт работу, когда закончит.'
+const WAITS = 'Codex готовит свою базу бесед и начнёт работу, когда закончит.'
 
 function isMarked(path: string): boolean {
   try {

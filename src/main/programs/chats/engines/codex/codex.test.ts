@@ -383,7 +383,7 @@ test('while another Codex takes the earlier sessions in, a chat waits and says w
   database.prepare("INSERT INTO backfill_state VALUES ('running', ?)").run(Math.floor(Date.now() / 1000))
   const chat = standIns.open('codex', { env: { CODEX_HOME: home } })
   const sent = chat.send('раз')
-  await until(() => chat.all('error')[0]?.message.includes('переносит прежние беседы'))
+  await until(() => chat.all('error')[0]?.message.includes('готовит свою базу'))
   await chat.engine.stop()
   await sent
   const next = chat.turn('два')
