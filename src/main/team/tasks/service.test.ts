@@ -828,6 +828,7 @@ test.each([
   ['cannot be reached for hours', 'network', Infinity, 'paused'],
   ['has too much to do for a while', 'rate', 3, 'done'],
   ['refuses the country until the VPN is back', 'region', 3, 'done'],
+  ['has locked the conversation for the new account', 'account', 3, 'done'],
 ] as const)('a task whose model service %s tries again by itself', async (_, kind, failing, stands) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())

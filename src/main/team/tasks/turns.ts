@@ -26,8 +26,11 @@ import { beginningOf, followTarget, named, otherBranchIn, unsavedIn } from './wo
 const MOST_RESULT = 200_000
 const GOES_ON = 'Задача продолжится сама.'
 const LOOK_FOR_PLACE_MS = 2000
-/** Failures that pass by themselves. Without the VPN the service refuses the country, or the turn does not even begin. */
-const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region']
+/**
+ * Failures that pass by themselves. Without the VPN the service refuses the country, or the turn does not even begin. What is
+ * locked for the account that has signed in meanwhile, the chat leaves behind with its next message.
+ */
+const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region', 'account']
 /** After as many vain tries the user hears that the VPN is away: most connect anew by themselves, others want a password. */
 const VPN_TRIES = 2
 /** Of a usage limit that lasts longer he hears: another agent could do the work meanwhile. */
