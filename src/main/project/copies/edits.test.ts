@@ -191,7 +191,7 @@ test.each<[string, { name?: string; loose?: string; committed?: string }]>([
   expect(main.git('show', `HEAD:${name}`)).toContain('начато и готово')
 })
 
-test('what the user has begun is kept when an agent removes or renames its file, and he hears where', async () => {
+test.each([0, 5])('edits in files that an agent removes or renames are kept, as answer %i tells', async (code) => {
   const { main, app } = await openProject({
     'lib/gone.ts': 'a\n',
     'old.ts': 'a\nb\nc\n',
@@ -207,7 +207,9 @@ test('what the user has begun is kept when an agent removes or renames its file,
   copy.write({ 'page/index.ts': '' })
   copy.git('rm', '-q', '--cached', 'app.conf')
   await app.ask('pane-a', 'start', {}, () => false) // the script has given up
-  const { text } = await app.ask('pane-a', 'start')
+  if (code > 0) for (const place of [main, copy]) place.write({ 'busy.ts': place.root })
+  const { text, ...answer } = await app.ask('pane-a', 'start')
+  expect(answer.code).toBe(code)
   const [, files, folder = ''] = /правки: (.+?)\. У переименованных .* лежат в (.+)\. Скажи ему/.exec(text) ?? []
   expect(files).toBe('lib/gone.ts, old.ts, page')
   expect(Object.keys(edits).map(folderAt(folder).read)).toEqual(Object.values(edits))

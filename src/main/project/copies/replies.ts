@@ -156,10 +156,13 @@ const sayTags = (tags: readonly string[]) =>
 const sayMigrations = (folders: readonly string[]) =>
   `И ты, и другие добавили миграции в ${named(folders)}. Если они продолжают одну и ту же или номера чужих не меньше твоих, обновление базы остановится с ошибкой или пропустит твои: до выкатки объедини их в своей копии (${HOW_TO_JOIN_MIGRATIONS}), закоммить и повтори start.`
 
+const sayRemoved = ({ paths, keptIn }: NonNullable<Found['removed']>) =>
+  `Твоя работа удалила или переименовала файлы, в которых у пользователя были незакоммиченные правки: ${named(paths)}. У переименованных они теперь в её коммитах. Прежние версии всех этих файлов лежат в ${keptIn}. Скажи ему об этом.`
+
 /** For a release that has not come through. The next one takes the copy for checked as it is then. */
 export const withFound = (
   { code, text }: ReleaseReply,
-  { undone = [], takenOut = [], tags = [], migrations = [], differs }: Partial<Found> = {},
+  { undone = [], takenOut = [], tags = [], migrations = [], removed, differs }: Partial<Found> = {},
 ): ReleaseReply =>
   reply(
     code,
@@ -168,6 +171,7 @@ export const withFound = (
     undone.length > 0 && sayUndone(undone),
     tags.length > 0 && sayTags(tags),
     migrations.length > 0 && sayMigrations(migrations),
+    removed && sayRemoved(removed),
     differs &&
       'В твоей копии теперь и чужие изменения: перед следующим start прогони в ней проверки проекта (типы, тесты).',
   )
@@ -323,8 +327,7 @@ export function releasedReply(
     ...differing,
     taken.length > 0 &&
       `Твоя работа продолжает правки, которые пользователь не закоммитил; теперь они в её коммитах: ${named(taken)}. Скажи ему об этом.`,
-    removed &&
-      `Твоя работа удалила или переименовала файлы, в которых у пользователя были незакоммиченные правки: ${named(removed.paths)}. У переименованных они теперь в её коммитах. Прежние версии всех этих файлов лежат в ${removed.keptIn}. Скажи ему об этом.`,
+    removed && sayRemoved(removed),
     edits.length > 0 &&
       `В основной папке есть незакоммиченные правки пользователя, в сборку попадут и они: ${named(edits)}. Без его согласия их не коммить. В push их не будет: если твоя работа на них опирается (функция, импорт) или вы оба ставили пакеты, до push один раз спроси его, закоммитить ли их там. Если выкатка берёт файлы этой папки (npm publish, rsync), тоже сначала спроси.`,
     tags.length > 0 && sayTags(tags),
