@@ -112,12 +112,19 @@ export async function isRebasing(copy: string): Promise<boolean> {
   return ['rebase-merge', 'rebase-apply'].some((name) => existsSync(join(gitDir, name)))
 }
 
-const stopRebase = async (copy: string) =>
-  (await isRebasing(copy)) && runGit(copy, ['rebase', '--abort'], { long: true })
+async function stopRebase({ copy, branch }: PaneCopy): Promise<void> {
+  if (!(await isRebasing(copy))) return
+  const abort = () => runGit(copy, ['rebase', '--abort'], { long: true })
+  await abort().catch(async () => {
+    // Where a commit didn't fit, git may have left some of its files, and then takes them for somebody's own.
+    await runGit(copy, ['reset', '--quiet', '--hard', branch, '--'], { long: true })
+    await abort()
+  })
+}
 
 /** Takes back a rebase of ours that a crash cut off. */
 export async function recover(paneCopy: PaneCopy): Promise<void> {
-  if (paneCopy.isReplaying) await stopRebase(paneCopy.copy)
+  if (paneCopy.isReplaying) await stopRebase(paneCopy)
   paneCopy.isReplaying = undefined
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, linkSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, linkSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, fileToOpen, runGit } from '#main/base/git'
@@ -138,6 +138,20 @@ test.each([
   fresh.write({ 'new.ts': '' })
   expect((await app.ask('pane-b', 'start')).code).toBe(0)
   expect(main.git('status', '--porcelain')).toBe(' D data/a.csv\n M src.ts\n?? data')
+})
+
+test('an agent that moves a folder while a link takes the place of one in it can resolve the conflict and release', async () => {
+  const { main, app } = await openProject({ 'docs/x/y.md': 'a\nb\nc\nd\n', 'docs/plan.md': 'план\n' })
+  renameSync(main.path('docs/x'), main.path('store'))
+  symlinkSync('../store', main.path('docs/x'))
+  const copy = await app.launch('pane-a')
+  renameSync(copy.path('docs'), copy.path('texts'))
+  main.git('add', '.')
+  main.git('commit', '-q', '-m', 'своё')
+  expect((await app.ask('pane-a', 'start')).code).toBe(4)
+  copy.git('add', '.')
+  copy.git('commit', '-q', '-m', 'вместе')
+  expect([(await app.ask('pane-a', 'start')).code, main.read('texts/plan.md')]).toEqual([0, 'план\n'])
 })
 
 test('skills that the user has moved behind a link reach a copy with work, and are none of it', async () => {
