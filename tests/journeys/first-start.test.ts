@@ -143,6 +143,8 @@ test('the maker hears of the first pane with consent only, and until he has hear
   await page.getByRole('checkbox', { name: 'Отправлять анонимную телеметрию' }).check()
   await page.keyboard.press('Escape')
   await page.locator('.settings').waitFor({ state: 'detached' })
+  const settings = join(journey.place.data, 'app/settings.json')
+  await until('the saved consent', () => JSON.parse(readFileSync(settings, 'utf8')).telemetryOptIn)
   for (const answered of [1, 2]) {
     await addPane()
     await until(`event ${answered}`, () => heard.length === answered)
