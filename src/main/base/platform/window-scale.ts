@@ -94,9 +94,13 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
     if (options.persist && ref && !sameSize(ref, before)) file.save({ ref })
 
     const fills = window.isMaximized() || window.isFullScreen()
-    const scale = fills ? 1 : scaleFor(ref, content)
+    // As high as its display: the user has put it beside another window. A copy reduced to half the width would have letters
+    // that nobody can read, and the window, held to its proportions, would leave that half of the display.
+    const isBeside = valid(room) && content.height >= room.height * FULL_FROM
+    const laidOutFor = ref && isBeside ? mapSize(ref, (side, name) => Math.min(side, options.minSize[name])) : ref
+    const scale = fills ? 1 : scaleFor(laidOutFor, content)
     const min = ref ? minSizeFor(ref) : options.minSize
-    const aspect = ref && scale < 1 ? ref.width / ref.height : undefined
+    const aspect = ref && !isBeside && scale < 1 ? ref.width / ref.height : undefined
     if (!sameSize(min, entry.limits) || aspect !== entry.limits?.aspect) {
       entry.limits = { ...min, aspect }
       window.limitSize(min.width, min.height, aspect)

@@ -183,6 +183,24 @@ describe('page scale', () => {
     expect(scale.scaleInfo(window)).toEqual({ on: false, scale: 1, dsf: 2 })
     expect(now.limits).toEqual(size(900, 600))
   })
+  it.each([
+    [960, 1],
+    [720, 0.8],
+  ])('lays the page out anew in a window put beside another one, %i pixels wide', async (width, scale) => {
+    vi.useFakeTimers()
+    const { displays } = fakeDisplays()
+    const { window, now, emit } = fakeWindow({ x: 0, y: 0, width: 1920, height: 1040 })
+    const scales = createWindowScale({ folder, displays })
+    scales.attachScale(window, { enabled: () => true, minSize: size(900, 600), persist: false })
+    const resizedTo = async (height: number) => {
+      now.bounds = { x: 0, y: 0, width, height }
+      emit('resize')
+      await vi.advanceTimersByTimeAsync(16)
+      return [scales.scaleInfo(window).scale, (now.limits as { aspect?: number }).aspect]
+    }
+    expect(await resizedTo(1040)).toEqual([scale, undefined])
+    expect((await resizedTo(900))[0]).toBeLessThan(0.6)
+  })
   it('leaves the page whole in a window that fills its display below the title bar', async () => {
     vi.useFakeTimers()
     const { displays } = fakeDisplays()
