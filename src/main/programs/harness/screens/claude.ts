@@ -11,6 +11,8 @@ const SPINNER_MARK = /^[·✢✳✶✻✽*](?: |$)/
  * retrying in 1s", but not "✻ Worked for 3s".
  */
 const SPINNING = /^.\s*[^·]*…|· retrying in/
+/** With "Reduce motion" that line has the mark of answers, of which one may end alike: "● Sprouting… (21s)". */
+const STILL_LINE = /^[●⏺][^·(]*…(?: \(|$)/
 /** "✶ Forming… (running Stop hooks… 1/2 · 5s)": the turn has ended, but for hooks of the user's, which may have words of their own. */
 const RUNS_HOOKS = /^[^(]*\([^·]*… \d+\/\d+ ·/
 /** Below the working line stand tips, and hints for keys. */
@@ -44,11 +46,16 @@ function claudeWorks(rows: Rows): boolean {
   return SPINNING.test(workingLine(rows)) || rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
 }
 
-/** Right above the input box. In a narrow pane it is wrapped. */
 function workingLine(rows: Rows): string {
+  const line = lineAboveBox(rows)
+  return SPINNER_MARK.test(line) ? line : ''
+}
+
+/** In a narrow pane it is wrapped. */
+function lineAboveBox(rows: Rows): string {
   const above = rows.slice(0, Math.max(0, inputRow(rows) - 1))
   const start = above.findLastIndex((row) => /^[^\s\p{L}]/u.test(row))
-  if (!SPINNER_MARK.test(above[start] ?? '')) return ''
+  if (start < 0) return ''
   const tip = above.findIndex((row, at) => at > start && (TIP.test(row) || row.trim() === ''))
   return above
     .slice(start, tip < 0 ? undefined : tip)
@@ -69,6 +76,9 @@ export function claudeBoxBesideQuestion(rows: Rows): boolean {
 /** Claude Code waits for a prompt. */
 export const claudePromptReady = (rows: Rows): boolean =>
   claudeInputLine(rows) && !claudeWorks(rows) && !claudeBoxBesideQuestion(rows)
+
+/** It does, and nothing on its screen could mean that a turn is under way. */
+export const claudeRests = (rows: Rows): boolean => claudePromptReady(rows) && !STILL_LINE.test(lineAboveBox(rows))
 
 /** What Claude Code does by its screen; nothing when that does not tell, or the program is at rest. */
 export function claudeBusy(rows: Rows): 'working' | 'waiting' | undefined {

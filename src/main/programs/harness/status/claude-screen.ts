@@ -4,8 +4,8 @@ import { STOP_KEYS } from '#shared/programs/terminals'
 import {
   claudeBusy,
   claudeInputBox,
-  claudePromptReady,
   claudeRefusesRoot,
+  claudeRests,
   claudeRunsHooks,
   claudeStartQuestion,
   claudeTurnStopped,
@@ -104,7 +104,7 @@ export class ClaudeScreenStatus {
       this.pane(paneId).compacting = clock.after(LOOK_MS, () => {
         const at = clock.now()
         const frame = rows(paneId).join('\n')
-        if (still?.frame !== frame || !claudePromptReady(rows(paneId))) still = { frame, since: at }
+        if (still?.frame !== frame || !claudeRests(rows(paneId))) still = { frame, since: at }
         if (statusOf(paneId)?.event !== COMPACTION) return
         if (at - still.since < STILL_MS) lookLater()
         else endedSilently(paneId)
@@ -156,7 +156,7 @@ export class ClaudeScreenStatus {
     pane.rest?.cancel()
     pane.rest = undefined
     const turn = statusOf(paneId)
-    if (turn?.status !== 'working' || turn.event === COMPACTION || !claudePromptReady(rows)) return
+    if (turn?.status !== 'working' || turn.event === COMPACTION || !claudeRests(rows)) return
     pane.rest = clock.after(REST_MS, () => {
       if (statusOf(paneId) !== turn || goesOn(paneId)) return
       if (claudeTurnStopped(rows)) stopped(paneId)

@@ -94,6 +94,8 @@ it.each([
   expect(events()).toEqual(expected)
 })
 
+const RULE = '─'.repeat(60)
+const STILL = ['❯ почини вход', '', '● Sprouting…', '', RULE, '❯ а ещё', RULE, '  ⏸ manual mode on']
 const { named, takenBack, refused, afterRefusal, overwrite, declined, userQuestion } = NEW_CLAUDE
 
 it.each([
@@ -397,6 +399,7 @@ it.each([
   ['after a prompt that a hook has refused', () => {}, NEW_CLAUDE.suggestion.rows, ['idle ClaudeScreen']],
   ['after it was stopped from a phone', () => {}, CLAUDE.interrupted, ['idle Interrupted']],
   ['in the middle of its work', () => {}, CLAUDE.working, []],
+  ['beside a draft, with less motion, before the service answers', () => {}, STILL, []],
   ['until its failed turn is continued', () => (takesFailures = true), NEW_CLAUDE.failed.rows, []],
   [
     'while agents work in the background',
