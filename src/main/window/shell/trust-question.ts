@@ -7,8 +7,15 @@ const STARTS_PROGRAMS = 'Проект может запускать свои п�
 const GIVES_TEXTS = 'Агент будет следовать указаниям из проекта, а если в нём появятся свои программы, запускать и их.'
 const TEXTS = /\.md$|[\\/]skills$|\.yeltomemory$/
 const ADVICE = 'Если вы не знаете, кто его сделал, лучше работать без них.'
+const HAS_NEW =
+  'Раньше спрашивать было не о чем: новые настройки мог написать и сам агент. Посмотрите, что в них, прежде чем доверять.'
 
-export function trustRequest({ project, settings }: Untrusted, program?: TrustingProgram): ConsentRequest {
+/** `hasNew`: some have come since an agent was last let in. */
+export function trustRequest(
+  { project, settings }: Untrusted,
+  program?: TrustingProgram,
+  hasNew = false,
+): ConsentRequest {
   // The answer counts for all agent programs, whichever takes them.
   const consequence = settings.every((name) => TEXTS.test(name)) ? GIVES_TEXTS : STARTS_PROGRAMS
   const isRefused = program === 'opencode' && settings.some((name) => basename(name).includes('opencode'))
@@ -16,7 +23,11 @@ export function trustRequest({ project, settings }: Untrusted, program?: Trustin
   return {
     title: 'Доверие папке',
     message: `Доверяете папке «${basename(project)}»?`,
-    detail: `${consequence} ${ADVICE}${refused}\n\nПапка: ${project}\nНастройки: ${settings.join(', ')}`,
+    detail: [
+      `${consequence} ${ADVICE}${refused}`,
+      `Папка: ${project}\nНастройки: ${settings.join(', ')}`,
+      ...(hasNew ? [HAS_NEW] : []),
+    ].join('\n\n'),
     action: 'Доверяю',
     refusal: 'Работать без них',
   }
@@ -51,6 +62,8 @@ interface Question {
  */
 export function createTrustQuestion(ui: () => Asking | undefined) {
   const questions = new Map<string, Question>()
+  /** What was looked into without finding anything to ask. */
+  const clean = new Set<string>()
 
   function open(project: string, request: ConsentRequest, shown: Asking): Question {
     const close = new AbortController()
@@ -92,10 +105,13 @@ export function createTrustQuestion(ui: () => Asking | undefined) {
       untrustedSettings(folder, program, [...(await gitToTrust(folder, of)), ...more])
     // The user's answer will count for the other agents of the project as well, whichever starts first.
     const untrusted = (await found(steps)) && (await found([...new Set([...steps, ...OF_ALL])]))
+    // An agent may write such settings too. They need the same answer: what it has read of a stranger may have led it.
+    const looked = JSON.stringify([folder, program, steps, more])
+    if (!untrusted) clean.add(looked)
     const shown = ui()
     if (untrusted && shown?.windows.main()) {
       const { project } = untrusted
-      const request = trustRequest(untrusted, program)
+      const request = trustRequest(untrusted, program, clean.has(looked))
       const last = questions.get(project)
       const known = again && !last?.isOpen ? undefined : last
       if (known?.isOpen !== false) asked?.(request.message)
