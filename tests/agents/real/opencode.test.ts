@@ -57,6 +57,16 @@ test('starts as its version asks, and our plugin tells the turn, the question an
   expect(panes.course()).toEqual(['working', 'idle', 'working', 'waiting', 'working', 'idle', 'working', 'idle'])
 })
 
+test('with full rights it calls nobody for what it allows by itself', async () => {
+  await start({ permissionMode: 'bypassPermissions' })
+  await panes.submit('спроси touch made; думай 3')
+  await panes.until(() => panes.completions().length === 1)
+  expect([panes.posts.some(({ event }) => event === 'permission.asked'), panes.course()]).toEqual([
+    true,
+    ['working', 'idle'],
+  ])
+})
+
 test("a command of the user's own, whose version is unknown, is not disturbed by the plugin for later versions", async () => {
   await start({ customCommand: 'opencode -m local/second' })
   await panes.submit('думай 3; ответь 42')

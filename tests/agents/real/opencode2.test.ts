@@ -103,6 +103,13 @@ test("keeps the user's model, permission rules and plugins, and our plugin tells
   expect(new Set(panes.posts.map(({ sessionID }) => sessionID))).toEqual(new Set([SESSION]))
 })
 
+test('with full rights it calls nobody for what it allows by itself', async () => {
+  await start({ permissionMode: 'bypassPermissions' })
+  await panes.submit('спроси touch made; ответь 42')
+  await panes.until(() => panes.completions().length === 1)
+  expect([events().includes('permission.asked'), panes.course()]).toEqual([true, ['working', 'idle']])
+})
+
 test('what its agent leaves running in the background is told as a job, and nothing else of it is', async () => {
   const jobs = async () => (await platform.backgroundJobs?.(marksOf(PANE)))?.map(({ name }) => name)
   configure('.config/opencode', 'local/first', 'allow')

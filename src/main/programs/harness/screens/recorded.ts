@@ -474,6 +474,7 @@ export const OPENCODE = {
   placeholder: opencodeHolding('Ask anything… "Fix a\n  ┃  TODO"'),
   sidePanel: opencodeHolding(`${' '.repeat(22)}0% used`),
   draft: opencodeHolding('ответь 1'),
+  allowingAll: opencodeHolding('', 'Build auto · first'),
   secondLine: opencodeHolding('раз\n  ┃'),
   shellMode: opencodeHolding('', 'Shell'),
   list: opencode('ctrl+p commands', '  ┃     Select model          esc', '', '  ┃     Search', '        first'),

@@ -315,6 +315,30 @@ it('follows the plugin of OpenCode in the order of its time', () => {
   ])
 })
 
+it.each([
+  ['asks', OPENCODE.ready, 'permission.asked', ['waiting', 'working', 'waiting']],
+  ['allows everything by itself', OPENCODE.allowingAll, 'permission.asked', ['waiting']],
+  [
+    'asks for the model though it allows everything',
+    OPENCODE.allowingAll,
+    'form.created',
+    ['waiting', 'working', 'waiting'],
+  ],
+])('an OpenCode that %s', (_what, screen, asked, expected) => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started', { ts: 10 })
+  published = []
+  shown = screen
+  plugin(asked, { ts: 20 })
+  wait(100)
+  plugin('permission.replied', { ts: 30 })
+  wait(5000)
+  // Should it not answer after all, the user has to.
+  plugin(asked, { ts: 40 })
+  wait(5000)
+  expect(published.map(({ status }) => status)).toEqual(expected)
+})
+
 it('tells posts of OpenCode from the same millisecond apart by their numbers', () => {
   runtime.attach('p', OPENCODE_PANE)
   plugin('session.execution.interrupted', { ts: 10, seq: 5 })

@@ -18,7 +18,7 @@ import type { PromptDelivery } from '../prompts/delivery.ts'
 import { shownHarness } from '../prompts/readiness.ts'
 import type { AutoContinue } from '../resume/auto-continue.ts'
 import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
-import { opencodeAnswer, opencodeTerminalTitle } from '../screens/opencode.ts'
+import { opencodeAnswer, opencodeNames, opencodeTerminalTitle } from '../screens/opencode.ts'
 import { screenOf } from '../screens/programs.ts'
 import type { Rows } from '../screens/rows.ts'
 import type { PaneTitles } from '../titles/pane-titles.ts'
@@ -32,6 +32,8 @@ import { BROKE_OFF, PROGRAM_LOST } from './stop-failure.ts'
 const STOP_KEY_MS = 10_000
 /** A program that is ended breaks off its turn and is gone before this time is over, also on a busy machine. */
 const ENDING_MS = 5000
+/** An OpenCode that allows everything by itself has done so by then: mostly it takes a tenth of a second. */
+const OWN_ANSWER_MS = 2000
 
 export interface HarnessRuntimeDeps {
   clock: Clock
@@ -190,6 +192,7 @@ export class HarnessRuntime {
   /** The program is gone without a report. One whose turn had failed before was not at work any more. */
   programLost(paneId: string): void {
     const { statuses, events } = this.deps
+    this.opencodeAt.delete(paneId)
     const last = statuses.agentStatusEventOf(paneId)
     // The user has told it to leave, or to update itself.
     const hasLeft = isOpenQuestion(last) && !statuses.hasBegun(paneId)
@@ -236,9 +239,19 @@ export class HarnessRuntime {
     const newest = this.opencodeAt.get(paneId)
     const clockSetBack = newest && newest.at > clock.now()
     if (newest && !clockSetBack && (at < newest.at || (at === newest.at && seq < newest.seq))) return
-    this.opencodeAt.set(paneId, { at, seq })
+    const latest = { at, seq }
+    this.opencodeAt.set(paneId, latest)
     prompts.noteAgentEvent(paneId)
-    this.applyOpencode(paneId, verdict, at)
+    const apply = () => this.applyOpencode(paneId, verdict, at)
+    // Nobody sees such a question. The keys of who types on would wait for its end, and his Enter would send nothing.
+    if (event === 'permission.asked' && this.allowsItself(paneId)) {
+      clock.after(OWN_ANSWER_MS, () => this.opencodeAt.get(paneId) === latest && apply())
+    } else apply()
+  }
+
+  /** OpenCode's input box says so at all times. Questions of the model are asked all the same. */
+  private allowsItself(paneId: string): boolean {
+    return opencodeNames(this.deps.terminals.mirror.rows(paneId) ?? [])?.auto ?? false
   }
 
   private applyOpencode(paneId: string, verdict: OpencodeVerdict, at: number) {
