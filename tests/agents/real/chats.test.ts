@@ -243,6 +243,17 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
   })
 })
 
+test.each(['claude', 'opencode'] as const)(
+  '%s reads a picture that its user has sent without a question',
+  async (id) => {
+    place.write('.yeltocode/pasted/a.txt', '')
+    const chat = open(id)
+    const sent = join(place.home, '.yeltocode/pasted/a.txt')
+    expect(await chat.turn(`прочитай ${sent}; ответь 42`)).toMatchObject({ status: 'ok', text: '42' })
+    expect([chat.all('permission.request'), toolOf(chat)]).toMatchObject([[], { ok: true }])
+  },
+)
+
 // The texts of the pages say so.
 test.each([
   ['claude', 'acceptEdits', 'спроси rm notes.txt', 'deletes'],

@@ -290,7 +290,8 @@ const opencode: Dialect<ChatBody> = {
       const call = called
         ? { name: called.name, arguments: JSON.stringify(called.input) }
         : 'read' in reply
-          ? { name: 'read', arguments: JSON.stringify({ filePath: reply.read }) }
+          ? // Each version has its own name for it.
+            { name: 'read', arguments: JSON.stringify({ filePath: reply.read, path: reply.read }) }
           : {
               name,
               arguments: JSON.stringify({

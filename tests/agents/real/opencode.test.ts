@@ -67,6 +67,16 @@ test('with full rights it calls nobody for what it allows by itself', async () =
   ])
 })
 
+test('asks for a file outside its folder, but for no screenshot that its user has sent', async () => {
+  panes.write('.yeltocode/shots/a.txt', '')
+  await start()
+  await panes.submit(`прочитай ${join(panes.home, '.yeltocode/shots/a.txt')}`)
+  await panes.until(() => panes.completions().length === 1)
+  await panes.submit(`прочитай ${join(panes.home, '.bash_profile')}`)
+  await panes.until(() => panes.status() === 'waiting')
+  expect(panes.course()).toEqual(['working', 'idle', 'working', 'waiting'])
+})
+
 test("a command of the user's own, whose version is unknown, is not disturbed by the plugin for later versions", async () => {
   await start({ customCommand: 'opencode -m local/second' })
   await panes.submit('думай 3; ответь 42')

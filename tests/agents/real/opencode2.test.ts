@@ -110,6 +110,17 @@ test('with full rights it calls nobody for what it allows by itself', async () =
   expect([events().includes('permission.asked'), panes.course()]).toEqual([true, ['working', 'idle']])
 })
 
+test('told to ask for files outside its folder, it asks for no screenshot that its user has sent', async () => {
+  panes.write('.config/opencode/opencode.jsonc', '{ "permission": { "external_directory": "ask" } }')
+  panes.write('.yeltocode/shots/a.txt', '')
+  await start()
+  await panes.submit(`прочитай ${join(panes.home, '.yeltocode/shots/a.txt')}`)
+  await panes.until(() => panes.completions().length === 1)
+  await panes.submit(`прочитай ${join(panes.home, '.bash_profile')}`)
+  await panes.until(() => panes.status() === 'waiting')
+  expect(panes.course()).toEqual(['working', 'idle', 'working', 'waiting'])
+})
+
 test('what its agent leaves running in the background is told as a job, and nothing else of it is', async () => {
   const jobs = async () => (await platform.backgroundJobs?.(marksOf(PANE)))?.map(({ name }) => name)
   configure('.config/opencode', 'local/first', 'allow')

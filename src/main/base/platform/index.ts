@@ -36,7 +36,13 @@ export * from './profile-requests.ts'
 export { checkDeps } from './program-check.ts'
 export { extractVersion, locate, outputOf, programVersion } from './programs.ts'
 export { pathInProject, VERSION_FILES } from './project-path.ts'
-export { promptPictures, tidyPromptPictures, writePromptPicture } from './prompt-pictures.ts'
+export {
+  isPromptPicture,
+  promptPictureFolders,
+  promptPictures,
+  tidyPromptPictures,
+  writePromptPicture,
+} from './prompt-pictures.ts'
 export { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 export { createSettingsFile, type SettingsFile } from './settings-file.ts'
 export { createSettingsInForce, type Settings, type SettingsInForce } from './settings-in-force.ts'

@@ -1,8 +1,9 @@
 // Pictures that have no other file, and that prompts name by their path. They lie in the profile, as the begun prompts do:
 // a restart of the computer empties the system's temporary folder.
 
+import { realpathSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import { yeltoPath } from './data-roots.ts'
 import { cleanOldFiles } from './temp-cleaner.ts'
@@ -17,6 +18,23 @@ const KINDS = ['pasted', 'shots'] as const
 type PictureKind = (typeof KINDS)[number]
 
 export const promptPictures = (kind: PictureKind): string => yeltoPath(kind)
+
+/** Having sent such a picture, the user has allowed his agents to read it. */
+export const promptPictureFolders = (): string[] => KINDS.map(promptPictures)
+
+/** Without links: one may lead from there to anything. */
+function realPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return '' // it is gone
+  }
+}
+
+export function isPromptPicture(path: string): boolean {
+  const folder = dirname(realPath(path))
+  return promptPictureFolders().some((each) => realPath(each) === folder)
+}
 
 /** Writes a new file of the owner's alone. */
 export async function writePromptPicture(kind: PictureKind, name: string, data: Uint8Array): Promise<string> {

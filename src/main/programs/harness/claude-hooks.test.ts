@@ -1,10 +1,19 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { changeClaudeSettings } from '#main/base/platform'
 import { testSettings } from '#main/programs/terminals/testing'
@@ -170,6 +179,31 @@ it('tells Claude Code with a prompt what the application has written down when i
     return Buffer.concat(await running.stdout.toArray()).toString()
   }
   expect([await hear('Stop'), await hear('UserPromptSubmit'), existsSync(note)]).toEqual(['', 'Ветка другая.', false])
+})
+
+it('lets Claude Code read the pictures that the user has sent, and nothing else', async () => {
+  await syncClaudeHooks(true)
+  writeFileSync(join(home, '.yeltocode/control.json'), '{"port":1,"token":"secret"}')
+  const shots = join(home, '.yeltocode/shots')
+  mkdirSync(shots)
+  for (const path of [join(shots, 'a.png'), join(home, 'key')]) writeFileSync(path, '')
+  symlinkSync(join(home, 'key'), join(shots, 'link.png'))
+  const env = { HOME: home, YELTO_PANE_ID: 'p', YELTO_PICTURES: [join(home, 'gone'), shots].join(delimiter) }
+  const answer = (tool_name: string, file_path: string) =>
+    spawnSync(process.execPath, [hookScriptPath(), 'PermissionRequest'], {
+      env,
+      encoding: 'utf8',
+      input: JSON.stringify({ tool_name, tool_input: { file_path } }),
+    }).stdout
+  const allowed = { hookSpecificOutput: { hookEventName: 'PermissionRequest', decision: { behavior: 'allow' } } }
+  expect(JSON.parse(answer('Read', join(shots, 'a.png')))).toEqual(allowed)
+  const others = [
+    ['Write', join(shots, 'a.png')],
+    ['Read', join(shots, 'link.png')],
+    ['Read', `${shots}/../../key`],
+    ['Read', join(shots, 'gone.png')],
+  ] as const
+  expect(others.map(([tool, path]) => answer(tool, path))).toEqual(['', '', '', ''])
 })
 
 const scriptFile = (name: string) => () => join(import.meta.dirname, 'scripts', name)

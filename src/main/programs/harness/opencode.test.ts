@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { Keychain } from '#desktop'
@@ -324,6 +324,46 @@ async function startPlugin(parents: Record<string, string> = {}) {
     lastPost: () => posts().at(-1),
   }
 }
+
+describe('the pictures that the human sends', () => {
+  beforeEach(() => vi.stubEnv('YELTO_PICTURES', ['/y/pasted', '/y/shots'].join(delimiter)))
+
+  const sent = { '/y/pasted/*': 'allow', '/y/shots/*': 'allow' }
+  it.each([
+    [undefined, { external_directory: sent }],
+    ['ask', { '*': 'ask', external_directory: sent }],
+    [{ '*': 'deny' }, { '*': 'deny' }],
+    [{ external_directory: 'deny' }, { external_directory: 'deny' }],
+    // The last rule that fits counts.
+    [
+      { external_directory: { '/y/*': 'deny', '*': 'ask' }, '*': 'ask' },
+      { external_directory: { '*': 'ask', ...sent, '/y/*': 'deny' }, '*': 'ask' },
+    ],
+  ])('may be read in 1.x as far as the human has not forbidden it: %j', async (permission, expected) => {
+    const { plugin } = await loadPlugin()
+    const config = { permission }
+    const hooks = await plugin.server({ client: {} })
+    await hooks.config(config)
+    expect(JSON.stringify(config.permission)).toBe(JSON.stringify(expected))
+  })
+
+  it('may be read in 2.x, and nothing else unless it was allowed', async () => {
+    const { plugin } = await loadPlugin()
+    const hook = vi.fn(async (_name: string, _evaluate: (asked: object) => void) => {})
+    await plugin.setup({ permission: { hook }, event: { async *subscribe() {} } })
+    const effectOf = (action: string, effect: string, ...resources: string[]) => {
+      const asked = { action, effect, resources }
+      hook.mock.lastCall?.[1](asked)
+      return asked.effect
+    }
+    expect([
+      effectOf('external_directory', 'ask', '/y/shots/*'),
+      effectOf('external_directory', 'deny', '/y/shots/*'),
+      effectOf('external_directory', 'ask', '/y/shots/*', '/y/*'),
+      effectOf('edit', 'ask', '/y/shots/*'),
+    ]).toEqual(['allow', 'deny', 'ask', 'ask'])
+  })
+})
 
 it('reports from a 2.x that lets nobody change the environment of its commands', async () => {
   const { plugin, posts } = await loadPlugin()

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { SpawnExtras, SpawnOptions } from '#main/programs/terminals'
 import { createWinPlatform, platform as systemPlatform } from '#shared/platform'
@@ -73,6 +73,7 @@ it('layers the environment: secrets below the network, both below the pane’s o
     YELTO_PROFILE: 'default',
     YELTO_BROWSER_TOKEN: '',
     YELTO_CONTROL_FILE: join(home, '.yeltocode/control.json'),
+    YELTO_PICTURES: ['pasted', 'shots'].map((name) => join(home, '.yeltocode', name)).join(delimiter),
     YELTO_TITLE_CMD: join(home, '.yeltocode/yelto-title.mjs'),
   })
   expect(env).not.toHaveProperty('http_proxy')

@@ -1,6 +1,6 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import type { PtySpawnSpec } from '#daemon/terminals'
 import { namesProxy } from '#main/base/http'
 import {
@@ -9,6 +9,7 @@ import {
   codexHome,
   instancePath,
   profileEnv,
+  promptPictureFolders,
   stripNestedSessionMarkers,
 } from '#main/base/platform'
 import { withDirectLoopback } from '#main/base/processes'
@@ -234,6 +235,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         YELTO_WORKSPACE_ID: options.workspaceId ?? '',
         YELTO_PROFILE: activeProfileId(),
         YELTO_CONTROL_FILE: instancePath('control.json'),
+        YELTO_PICTURES: promptPictureFolders().join(delimiter),
         YELTO_TITLE_CMD: join(homedir(), '.yeltocode', 'yelto-title.mjs'),
       },
       tryConptyDll: platform.isWindows,

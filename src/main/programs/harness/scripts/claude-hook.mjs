@@ -1,9 +1,9 @@
 // YeltoCode writes this file and overwrites changes. Claude Code runs it on its hook events; in a pane of YeltoCode it
 // tells the application what happened. Anywhere else, and after any failure, it ends at once and without an error.
-import { readFileSync, unlinkSync, writeSync } from 'node:fs'
+import { readFileSync, realpathSync, unlinkSync, writeSync } from 'node:fs'
 import { request } from 'node:http'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { performance } from 'node:perf_hooks'
 
 const INPUT_MS = 250
@@ -18,6 +18,7 @@ const {
   YELTO_PANE_ID: paneId,
   YELTO_WORKSPACE_ID: workspaceId = '',
   YELTO_CONTROL_FILE,
+  YELTO_PICTURES = '',
   CLAUDE_CODE_ENTRYPOINT,
   CLAUDE_PID,
   CLAUDE_PROJECT_DIR,
@@ -88,6 +89,22 @@ function wanted({ tool_name: tool, tool_input: told }) {
   return [tool, Object.values(told ?? {}).find((value) => typeof value === 'string')].filter(Boolean).join(' ')
 }
 
+/** Without links: one may lead from there to anything. */
+function realPath(path) {
+  try {
+    return realpathSync(path)
+  } catch {
+    return ''
+  }
+}
+
+/** The human has pasted it or taken it of his screen: having sent it, he has said yes. */
+function readsSentPicture({ tool_name: tool, tool_input: told }) {
+  const folder = dirname(realPath(told?.file_path))
+  const places = YELTO_PICTURES.split(delimiter).filter(Boolean)
+  return tool === 'Read' && places.some((place) => realPath(place) === folder)
+}
+
 /** By then the application has written down what the agent has to know with this prompt. */
 function answered() {
   tell('branch')
@@ -96,6 +113,11 @@ function answered() {
 
 const control = readControl()
 const input = parseInput(await readInput())
+if (event === 'PermissionRequest' && readsSentPicture(input)) {
+  const hookSpecificOutput = { hookEventName: event, decision: { behavior: 'allow' } }
+  writeSync(1, JSON.stringify({ hookSpecificOutput }))
+  end()
+}
 const body = JSON.stringify({
   event,
   paneId,

@@ -2,7 +2,7 @@
 // how the session goes. Outside such a pane it does nothing.
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 
 const POST_MS = 1500
 /** Survives a second load of the plugin in the same process, by when the variable is gone. */
@@ -198,6 +198,34 @@ async function takeChoice({ session }) {
   if (id.length > 0) await session.switchModel({ sessionID, model: { providerID, id: id.join('/'), variant } })
 }
 
+/** Where YeltoCode keeps the pictures that the human pastes or takes of his screen. Having sent one, he has said yes. */
+const sentPictures = () =>
+  (process.env.YELTO_PICTURES || '')
+    .split(delimiter)
+    .filter(Boolean)
+    .map((folder) => join(folder, '*'))
+
+/** Lets 2.x read them where it would ask. What the human has forbidden stays forbidden. */
+async function allowSentPictures({ permission }) {
+  const sent = sentPictures().map((place) => place.replaceAll('\\', '/'))
+  await permission.hook('evaluate', (asked) => {
+    const isSent = asked.action === 'external_directory' && asked.resources.every((place) => sent.includes(place))
+    if (isSent && asked.effect === 'ask') asked.effect = 'allow'
+  })
+}
+
+const rulesIn = (given) => (typeof given === 'string' ? { '*': given } : { ...given })
+
+/** The same for 1.x, where the last rule that fits counts: the human's own for single folders stay behind ours. */
+function allowSentPicturesBy(config) {
+  const rules = rulesIn(config.permission)
+  const { '*': all, ...places } = rulesIn(rules.external_directory)
+  if ((all ?? rules['*']) === 'deny') return
+  const sent = Object.fromEntries(sentPictures().map((place) => [place, 'allow']))
+  // In its old place: a later rule for all tools counts more.
+  config.permission = { ...rules, external_directory: { ...(all && { '*': all }), ...sent, ...places } }
+}
+
 /** Commands get the environment of the program that the human sees, which still has the owner. */
 async function hideOwner({ shell }) {
   await shell.hook('create.before', ({ env }) => {
@@ -211,6 +239,7 @@ async function setup(context) {
   if (!report) return () => {}
   await hideOwner(context).catch(() => {}) // this 2.x has no such hook, and is to report all the same
   await takeChoice(context).catch(() => {}) // the session, the agent or the model is gone
+  await allowSentPictures(context).catch(() => {}) // this 2.x has no such hook, and asks
   const subscription = new AbortController()
   async function listen() {
     const { signal } = subscription
@@ -340,6 +369,7 @@ async function server({ client }) {
   if (!report) return {}
   const translate = createTranslation()
   return {
+    config: async (config) => allowSentPicturesBy(config),
     async event({ event }) {
       const told = translate(event)
       if (told) await report(told)

@@ -29,6 +29,7 @@ import {
   hookResponse,
   idInProgram,
   type PermissionRequest,
+  readsSentPicture,
   refusal,
   userMessage,
 } from './messages.ts'
@@ -142,11 +143,12 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   function ask(request: PermissionRequest, asked: Fields) {
     const { requestId, toolName } = request
+    const isAnswered = isOwnTool(toolName) || readsSentPicture(request) || allowedForSession.has(actionOf(request))
     if (config.readOnly && !CLAUDE_READ_TOOLS.includes(toolName)) {
       const decision = { ...DENY, message: 'Задача только для чтения' }
       claude?.write(controlResponse(request, decision))
       emit({ type: 'permission.resolved', requestId, decision, by: 'stop' })
-    } else if (isOwnTool(toolName) || allowedForSession.has(actionOf(request)) || isUnwanted(request, asked)) {
+    } else if (isAnswered || isUnwanted(request, asked)) {
       claude?.write(controlResponse(request, { behavior: 'allow' }))
     } else {
       requests.set(requestId, request)

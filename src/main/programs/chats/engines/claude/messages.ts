@@ -1,4 +1,5 @@
-import { textOnly } from '#shared/base'
+import { isPromptPicture } from '#main/base/platform'
+import { textOnly, textOrEmpty } from '#shared/base'
 import { type ChatEventBody, heardAnswer, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import { elicitationResult } from '../elicitation.ts'
@@ -70,6 +71,10 @@ const ACTION_FIELDS = new Map([
   ['WebFetch', ['site']],
   ...['Read', 'Write', 'Edit', 'MultiEdit'].map((tool): [string, string[]] => [tool, ['file_path']]),
 ])
+
+/** Having sent the picture, the user has said yes. */
+export const readsSentPicture = ({ toolName, input }: PermissionRequest): boolean =>
+  toolName === 'Read' && isPromptPicture(textOrEmpty(input?.file_path))
 
 /** Names what a card asks about, by which the engine itself remembers what was allowed for the session. */
 export function actionOf({ toolName, input }: PermissionRequest): string {

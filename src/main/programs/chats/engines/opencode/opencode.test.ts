@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { loopbackPorts } from '#main/base/platform'
+import { loopbackPorts, yeltoPath } from '#main/base/platform'
 import { platform } from '#shared/platform'
 import { REFUSED } from '#shared/programs/chats'
 import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
@@ -228,6 +228,12 @@ test.each([
 ])('the agent of a task reads what its failed check has left without asking: %s %s', (detail, allowed) => {
   const asked = { kind: 'tool', toolName: 'external_directory', detail, title: '' } as const
   expect(isAllowed(asked, { cwd: '/p-worktrees/task' })).toBe(allowed)
+})
+
+test('an agent reads the pictures that its user sends without asking, and nothing else beside them', () => {
+  const asked = (detail: string) => ({ kind: 'tool', toolName: 'external_directory', detail, title: '' }) as const
+  const places = [yeltoPath('pasted', '*'), yeltoPath('shots', '*'), yeltoPath('*'), yeltoPath('shots.old', '*')]
+  expect(places.map((place) => isAllowed(asked(place), { cwd: '/p' }))).toEqual([true, true, false, false])
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { dirname, relative } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { promptPictureFolders } from '#main/base/platform'
 import { mayStartPrograms } from '#main/base/trust'
 import { objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
@@ -52,7 +53,7 @@ const isInPlaces = ({ toolName, detail = '' }: Asked, { addDirs = [], cwd = '' }
   toolName === 'external_directory' &&
   detail.split('\n').every((pattern) => {
     const path = pattern.replace(/\*+$/, '')
-    return isOfCheck(cwd, path) || addDirs.some((place) => isInside(place, path))
+    return isOfCheck(cwd, path) || [...addDirs, ...promptPictureFolders()].some((place) => isInside(place, path))
   })
 
 /**
