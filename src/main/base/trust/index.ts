@@ -3,6 +3,7 @@ export {
   answeredTop,
   foldersOfAnswer,
   foldersOfCheckout,
+  hasNoSettings,
   isTrusted,
   mayStartPrograms,
   opencodeInstructions,

@@ -309,14 +309,19 @@ export async function trustFolder(folder: string): Promise<void> {
   })
 }
 
+/** Whether there is nothing to ask for any of the programs. */
+export async function hasNoSettings(folder: string): Promise<boolean> {
+  const programs = Object.keys(PROJECT_SETTINGS) as TrustingProgram[]
+  const around = await Promise.all(programs.map((program) => untrustedSettings(folder, program)))
+  return around.every((settings) => !settings)
+}
+
 async function rememberWhenEmpty(folder: string): Promise<void> {
   const place = await placeOf(folder)
   const found = await readdir(place.folder).catch(() => undefined)
   // Below a stranger's project his settings would count too.
   if (place.isRepository || found?.length !== 0 || (await isTrustedPlace(place))) return
-  const programs = Object.keys(PROJECT_SETTINGS) as TrustingProgram[]
-  const around = await Promise.all(programs.map((program) => untrustedSettings(place.folder, program)))
-  if (around.every((settings) => !settings)) await remember('madeHere', place.project)
+  if (await hasNoSettings(place.folder)) await remember('madeHere', place.project)
 }
 
 /**

@@ -58,21 +58,26 @@ test('where his own programs would obey an unknown project he is asked although 
   expect(message.mock.lastCall?.[0].detail).toContain('ваши хуки')
 })
 
-test('settings that an agent may have written itself need an answer too, and the question says so', async () => {
-  const { shell, desktop } = await createTestShell(createSettingsInForce())
-  const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(1)
-  const details = []
-  for (const isWorkedIn of [false, true]) {
+test.each([
+  ['after a look that found nothing', [], true],
+  // They wait for another program, but in this question they stand beside the new ones.
+  ['beside older ones', ['.codex'], false],
+  ['before anything was looked into', undefined, false],
+])(
+  'settings that an agent may have written itself need an answer too, which the question says %s',
+  async (_when, older, says) => {
+    const { shell, desktop } = await createTestShell(createSettingsInForce())
+    const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(1)
     const project = mkdtempSync(join(tmpdir(), 'trust-'))
     onTestFinished(() => removeFolder(project))
-    if (isWorkedIn) await shell.trusts(project, 'claude')
+    for (const name of older ?? []) writeFileSync(join(project, name), '')
+    if (older) await shell.trusts(project, 'claude')
+    expect(message).not.toHaveBeenCalled()
     writeFileSync(join(project, 'CLAUDE.md'), '')
     expect(await shell.trusts(project, 'claude')).toBe(false)
-    details.push(message.mock.lastCall?.[0].detail)
-  }
-  const said = expect.stringContaining('мог написать и сам агент')
-  expect(details).toEqual([expect.not.stringContaining('сам агент'), said])
-})
+    expect(message.mock.lastCall?.[0].detail?.includes('мог написать и сам агент')).toBe(says)
+  },
+)
 
 test('the user is asked where he works, and told when he is in another program', async () => {
   const { shell, desktop, main } = await createTestShell(createSettingsInForce())

@@ -1,6 +1,13 @@
 import { basename } from 'node:path'
 import { gitToTrust, type OwnStep } from '#main/base/git'
-import { isTrusted, type TrustingProgram, trustFolder, type Untrusted, untrustedSettings } from '#main/base/trust'
+import {
+  hasNoSettings,
+  isTrusted,
+  type TrustingProgram,
+  trustFolder,
+  type Untrusted,
+  untrustedSettings,
+} from '#main/base/trust'
 import { type Asking, askUser, type ConsentRequest } from './consent.ts'
 
 const STARTS_PROGRAMS = 'Проект может запускать свои программы на вашем компьютере, не спрашивая вас.'
@@ -10,7 +17,7 @@ const ADVICE = 'Если вы не знаете, кто его сделал, л�
 const HAS_NEW =
   'Раньше спрашивать было не о чем: новые настройки мог написать и сам агент. Посмотрите, что в них, прежде чем доверять.'
 
-/** `hasNew`: some have come since an agent was last let in. */
+/** `hasNew`: all of them have come since an agent was let in. */
 export function trustRequest(
   { project, settings }: Untrusted,
   program?: TrustingProgram,
@@ -62,8 +69,8 @@ interface Question {
  */
 export function createTrustQuestion(ui: () => Asking | undefined) {
   const questions = new Map<string, Question>()
-  /** What was looked into without finding anything to ask. */
-  const clean = new Set<string>()
+  /** By folder: whether it had nothing to ask about, for whatever program, when the first one was let in. */
+  const wasClean = new Map<string, boolean>()
 
   function open(project: string, request: ConsentRequest, shown: Asking): Question {
     const close = new AbortController()
@@ -106,12 +113,12 @@ export function createTrustQuestion(ui: () => Asking | undefined) {
     // The user's answer will count for the other agents of the project as well, whichever starts first.
     const untrusted = (await found(steps)) && (await found([...new Set([...steps, ...OF_ALL])]))
     // An agent may write such settings too. They need the same answer: what it has read of a stranger may have led it.
-    const looked = JSON.stringify([folder, program, steps, more])
-    if (!untrusted) clean.add(looked)
+    const isClean = async () => (await hasNoSettings(folder)) && (await gitToTrust(folder, OF_ALL)).length === 0
+    if (!untrusted && program && !wasClean.has(folder)) wasClean.set(folder, await isClean())
     const shown = ui()
     if (untrusted && shown?.windows.main()) {
       const { project } = untrusted
-      const request = trustRequest(untrusted, program, clean.has(looked))
+      const request = trustRequest(untrusted, program, more.length === 0 && wasClean.get(folder))
       const last = questions.get(project)
       const known = again && !last?.isOpen ? undefined : last
       if (known?.isOpen !== false) asked?.(request.message)
