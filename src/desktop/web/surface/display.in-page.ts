@@ -26,7 +26,10 @@ export function drawPictures(canvas: HTMLCanvasElement, address: string, signal:
   draw().catch((error) => signal.aborted || console.error('[web view]', error))
 }
 
-/** `field` is a hidden text field, which input methods and dead keys need. `menuKey` may take a key first. */
+/**
+ * `field` is a hidden text field, which input methods and dead keys need. `menuKey` may take a key first. Call what it
+ * returns when the surface has moved.
+ */
 export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post, menuKey: (key: string) => boolean) {
   const root = inner.document.documentElement
   const modifiersOf = (event: MouseEvent) =>
@@ -45,14 +48,31 @@ export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post,
       { passive: false },
     )
 
+  /** Who clicks has decided to before that, and within this distance his hand is at rest. */
+  const [SEEN_MS, REST_PX] = [700, 10]
+  /** Places on the screen, since those in the surface move with it. */
+  let pointer = { x: 0, y: 0 }
+  let moved = { ...pointer, at: Number.NEGATIVE_INFINITY }
+  let isStray = false
+  const follow = ({ screenX: x, screenY: y }: MouseEvent) => {
+    pointer = { x, y }
+  }
+
   take('mousedown', (event) => {
+    follow(event)
+    isStray = event.timeStamp - moved.at < SEEN_MS && Math.hypot(pointer.x - moved.x, pointer.y - moved.y) <= REST_PX
+    // Meant for what lay there a moment ago.
+    if (isStray) return
     // The list of an input method opens beside the field.
     field.style.translate = `${event.clientX}px ${event.clientY}px`
     field.focus({ preventScroll: true })
     mouse('mousePressed', event)
   })
-  take('mouseup', (event) => mouse('mouseReleased', event))
-  take('mousemove', (event) => mouse('mouseMoved', event))
+  take('mouseup', (event) => isStray || mouse('mouseReleased', event))
+  take('mousemove', (event) => {
+    follow(event)
+    mouse('mouseMoved', event)
+  })
   take('mouseleave', (event) => event.buttons || mouse('mouseMoved', event, { x: -1, y: -1 }))
   take('wheel', (event) => mouse('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY }))
   for (const type of ['contextmenu', 'auxclick', 'dragover', 'paste'] as const) take(type)
@@ -93,6 +113,10 @@ export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post,
     event.preventDefault()
     if (event.data) post({ insert: event.data })
   })
+
+  return () => {
+    moved = { ...pointer, at: inner.performance.now() }
+  }
 }
 
 /** An unseen control of the same kind in the same place, whose pop-up the window's browser draws. */
@@ -143,9 +167,11 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
   let returnTo: Element | null = null
   /** What has the keyboard while the surface is hidden, and gives it back unless the user leads it elsewhere. */
   let heir: Element | null = null
+  /** Where the surface lies while it is shown. */
+  let corner: { x: number; y: number } | undefined
 
   parts.drawPictures(canvas, address, ended.signal)
-  parts.takeInput(inner, field, post, (key) => {
+  const noteMove = parts.takeInput(inner, field, post, (key) => {
     const open = menu
     open?.key(key)
     return open !== undefined
@@ -202,6 +228,9 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
     files: [],
     place(place) {
       const { x = 0, y = 0, width = 0, height = 0 } = place ?? {}
+      // As when a strip comes or goes above the page.
+      if (place && corner && Math.hypot(x - corner.x, y - corner.y) >= 1) noteMove()
+      corner = place && { x, y }
       if (place)
         Object.assign(frame.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
       else if (document.activeElement === frame) {

@@ -22,3 +22,24 @@ test('a web page gets no repeats of a key that led to it', () => {
   dispatchEvent(new Event('blur'))
   expect(press('KeyA', true)).toBe(0)
 })
+
+test('a click on what has just moved under the resting pointer is none', () => {
+  vi.useFakeTimers()
+  const post = vi.fn<(input: HumanInput) => void>()
+  const noteMove = takeInput(window, document.createElement('textarea'), post, () => false)
+  const clickAt = (screenY: number) => {
+    post.mockClear()
+    for (const type of ['mousedown', 'mouseup'])
+      document.body.dispatchEvent(new MouseEvent(type, { screenX: 50, screenY, bubbles: true }))
+    return post.mock.calls.map(([input]) => 'mouse' in input && input.mouse.type)
+  }
+  const CLICK = ['mousePressed', 'mouseReleased']
+  expect(clickAt(100)).toEqual(CLICK)
+  noteMove()
+  expect([clickAt(100), clickAt(102)]).toEqual([[], []])
+  expect(clickAt(136)).toEqual(CLICK)
+  noteMove()
+  vi.advanceTimersByTime(1000)
+  expect(clickAt(136)).toEqual(CLICK)
+  vi.useRealTimers()
+})
