@@ -30,7 +30,13 @@ export function drawPictures(canvas: HTMLCanvasElement, address: string, signal:
  * `field` is a hidden text field, which input methods and dead keys need. `menuKey` may take a key first. Call what it
  * returns when the surface has moved.
  */
-export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post, menuKey: (key: string) => boolean) {
+export function takeInput(
+  inner: Window,
+  field: HTMLTextAreaElement,
+  post: Post,
+  menuKey: (key: string) => boolean,
+  ended: AbortSignal,
+) {
   const root = inner.document.documentElement
   const modifiersOf = (event: MouseEvent) =>
     +event.altKey + 2 * +event.ctrlKey + 4 * +event.metaKey + 8 * +event.shiftKey
@@ -53,25 +59,30 @@ export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post,
   /** Places on the screen, since those in the surface move with it. */
   let pointer = { x: 0, y: 0 }
   let moved = { ...pointer, at: Number.NEGATIVE_INFINITY }
-  let isStray = false
+  /** The button whose press the page has not heard of. */
+  let stray: number | undefined
   const follow = ({ screenX: x, screenY: y }: MouseEvent) => {
     pointer = { x, y }
   }
+  // A strip may go with a click on it, and the surface come under the second one of a double click.
+  addEventListener('pointermove', follow, { capture: true, passive: true, signal: ended })
 
   take('mousedown', (event) => {
     follow(event)
-    isStray = event.timeStamp - moved.at < SEEN_MS && Math.hypot(pointer.x - moved.x, pointer.y - moved.y) <= REST_PX
+    const isAtRest = Math.hypot(pointer.x - moved.x, pointer.y - moved.y) <= REST_PX
+    stray = isAtRest && event.timeStamp - moved.at < SEEN_MS ? event.button : undefined
     // Meant for what lay there a moment ago.
-    if (isStray) return
+    if (stray !== undefined) return
     // The list of an input method opens beside the field.
     field.style.translate = `${event.clientX}px ${event.clientY}px`
     field.focus({ preventScroll: true })
     mouse('mousePressed', event)
   })
-  take('mouseup', (event) => isStray || mouse('mouseReleased', event))
+  take('mouseup', (event) => event.button === stray || mouse('mouseReleased', event))
   take('mousemove', (event) => {
     follow(event)
-    mouse('mouseMoved', event)
+    // A page that draws would begin a line.
+    mouse('mouseMoved', event, stray === undefined ? {} : { buttons: 0 })
   })
   take('mouseleave', (event) => event.buttons || mouse('mouseMoved', event, { x: -1, y: -1 }))
   take('wheel', (event) => mouse('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY }))
@@ -171,11 +182,12 @@ export function createDisplay(address: string, post: Post, parts: Parts): Displa
   let corner: { x: number; y: number } | undefined
 
   parts.drawPictures(canvas, address, ended.signal)
-  const noteMove = parts.takeInput(inner, field, post, (key) => {
+  const menuKey = (key: string) => {
     const open = menu
     open?.key(key)
     return open !== undefined
-  })
+  }
+  const noteMove = parts.takeInput(inner, field, post, menuKey, ended.signal)
   for (const type of ['focus', 'blur']) {
     inner.addEventListener(type, () => {
       if (type === 'focus') field.focus({ preventScroll: true })

@@ -4,10 +4,12 @@ import { expect, test, vi } from 'vitest'
 import { takeInput } from './display.in-page.ts'
 import type { HumanInput } from './messages.ts'
 
+const { signal: unended } = new AbortController()
+
 test('a web page gets no repeats of a key that led to it', () => {
   const post = vi.fn<(input: HumanInput) => void>()
   const field = document.body.appendChild(document.createElement('textarea'))
-  takeInput(window, field, post, () => false)
+  takeInput(window, field, post, () => false, unended)
   const press = (code: string, repeat = false, type = 'keydown') => {
     post.mockClear()
     field.dispatchEvent(new KeyboardEvent(type, { key: code, code, repeat, bubbles: true, cancelable: true }))
@@ -26,7 +28,7 @@ test('a web page gets no repeats of a key that led to it', () => {
 test('a click on what has just moved under the resting pointer is none', () => {
   vi.useFakeTimers()
   const post = vi.fn<(input: HumanInput) => void>()
-  const noteMove = takeInput(window, document.createElement('textarea'), post, () => false)
+  const noteMove = takeInput(window, document.createElement('textarea'), post, () => false, unended)
   const clickAt = (screenY: number) => {
     post.mockClear()
     for (const type of ['mousedown', 'mouseup'])
@@ -41,5 +43,9 @@ test('a click on what has just moved under the resting pointer is none', () => {
   noteMove()
   vi.advanceTimersByTime(1000)
   expect(clickAt(136)).toEqual(CLICK)
+  // The user has closed a strip with a double click.
+  dispatchEvent(new MouseEvent('pointermove', { screenX: 50, screenY: 90 }))
+  noteMove()
+  expect(clickAt(90)).toEqual([])
   vi.useRealTimers()
 })
