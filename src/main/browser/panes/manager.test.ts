@@ -574,6 +574,34 @@ test('what comes of a download in a pop-up is told in the pane', async () => {
   expect(pane.notice).toContain('«s.pdf» заблокировано')
 })
 
+test.each([
+  ['nothing but its files', '', true, true],
+  ['what its opener has written', '', false, false],
+  ['a page', 'https://bank.example/thanks', true, false],
+])('a pop-up that holds %s closes after the last one: %s', async (_, url, isEmpty, closes) => {
+  browser.show('p', 'https://bank.example/')
+  lastView().human('gesture', false)
+  opens(lastView(), '', 'foreground-tab')
+  const popup = lastView()
+  popup.state.url = url
+  popup.mainFrame.mockReturnValue({ evaluate: async () => isEmpty })
+  const answers: ((path: string | undefined) => void)[] = []
+  browser.desktop.dialogs.saveFile = () => new Promise((resolve) => answers.push(resolve))
+  const done = new Promise<never>(() => {})
+  const download = (name: string) => popup.handlers.download({ url: 'https://bank.example/s', name, asked: true, done })
+  const first = download('1.csv')
+  await vi.waitUntil(() => answers.length > 0)
+  // This one asks nothing, while the user still chooses a place for the other.
+  await download('2.csv')
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(popup.state.closed).toBe(false)
+  answers[0]!('/chosen/1.csv')
+  await first
+  expect(popup.state.closed).toBe(false)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(popup.state.closed).toBe(closes)
+})
+
 test('what comes of a download is told after the tab that came only for it is gone', async () => {
   const { pane } = browser.show('p', 'https://a.example/')
   const view = lastView()

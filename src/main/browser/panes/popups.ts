@@ -2,12 +2,13 @@
 
 import type { DesktopWindow, Dialogs, ViewHandlers, WebHost, WebView, WindowOpenRequest } from '#desktop'
 import type { CdpDriver } from '#main/browser/automation'
-import { isMadeByPage, isWebUrl } from '#shared/browser'
+import { isBlankPage, isMadeByPage, isWebUrl } from '#shared/browser'
 import type { Drivers } from './agents/drivers.ts'
 import type { SignInWindows } from './agents/sign-in-windows.ts'
 import { isAuthPopupUrl } from './auth-pages.ts'
 import type { DownloadListener, OnDownload } from './downloads.ts'
 import { externalAppFor } from './external.ts'
+import { AUTOFILL_WORLD } from './logins/autofill.ts'
 import { focusPage } from './placing.ts'
 import { askToLeave, createPageDialogs } from './questions.ts'
 import { agentActive, type BrowserPaneRecord, isSeen, type TabPlace } from './records.ts'
@@ -18,11 +19,40 @@ const RATE = { most: 6, withinMs: 10_000 }
 const MAX_POPUPS = 3
 const POPUP_SIZE = { width: 800, height: 600 }
 const LARGEST = { width: 1600, height: 1200 }
+/** A site may load several files in the same window, one after the other. */
+const NEXT_FILE_MS = 2000
 
 function windowOpenKind({ url, disposition }: WindowOpenRequest): 'window' | 'tab' | 'deny' {
   if (url === '' || url === 'about:blank') return 'window'
   if (!isWebUrl(url) && !isMadeByPage(url)) return 'deny'
   return disposition === 'new-window' ? 'window' : 'tab'
+}
+
+/** Neither has it loaded a page, nor has its opener written anything into it. */
+async function isEmpty(popup: WebView): Promise<boolean> {
+  if (!isBlankPage(popup.url(), undefined) || popup.isLeaving()) return false
+  const hasNothing = '!document.body?.hasChildNodes()'
+  return (await popup.mainFrame(AUTOFILL_WORLD)?.evaluate(hasNothing)) === true
+}
+
+/** The window closes by itself when the site has opened it only for the files that it loads there. */
+function closingAfterFiles(handlers: ViewHandlers, popup: () => WebView): ViewHandlers {
+  let files = 0
+  async function end() {
+    if (--files === 0 && (await isEmpty(popup()))) popup().close()
+  }
+  return {
+    ...handlers,
+    async download(download) {
+      files++
+      try {
+        // The human may be asked in this window where to save the file.
+        return await handlers.download(download)
+      } finally {
+        setTimeout(() => end().catch(() => {}), NEXT_FILE_MS) // its document has gone
+      }
+    },
+  }
 }
 
 export interface WindowHandlersDeps {
@@ -81,14 +111,13 @@ export function createWindowRule(
     opener: WebView,
     { inactive, byHuman }: { inactive: boolean; byHuman: boolean },
   ) {
-    const popup = accept(
-      windowHandlers(
-        deps,
-        () => window,
-        () => adopted && drivers.driverOfWindow(pane, adopted),
-        listener,
-      ),
+    const handlers = windowHandlers(
+      deps,
+      () => window,
+      () => adopted && drivers.driverOfWindow(pane, adopted),
+      listener,
     )
+    const popup: WebView = accept(closingAfterFiles(handlers, () => popup))
     const gone = new AbortController()
     const [width, height] = [Math.min(size.width, LARGEST.width), Math.min(size.height, LARGEST.height)]
     const window: DesktopWindow = web.openWindow(popup, {
