@@ -31,6 +31,10 @@ export function hostOf(url: string): string {
   return address ? displayHost(address.host).replace(/^www\./, '') : url
 }
 
+/** Only the letters: what else is encoded may be a part of the address, or unseen. */
+export const readableLetters = (url: string): string =>
+  url.replace(/(?:%D[0-3]%[89AB][\dA-F])+/gi, (letters) => decodeURIComponent(letters))
+
 export function splitUrl(url: string): { origin: string; rest: string; insecure: boolean } {
   const address = parse(url)
   if (!address || !/^https?:$/.test(address.protocol)) return { origin: url, rest: '', insecure: false }

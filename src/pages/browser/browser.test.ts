@@ -8,7 +8,7 @@ import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { BrowserPaneState } from '#shared/browser'
 import type { Pane } from '#shared/window/state'
-import { displayHost, splitUrl } from './address.ts'
+import { displayHost, readableLetters, splitUrl } from './address.ts'
 import { browserItem } from './pane-menu.ts'
 import { browserPart } from './part.ts'
 import { revealScroll } from './tab-strip.tsx'
@@ -113,6 +113,12 @@ test.each([
 ])('%s is shown as %s', (url, origin, rest, insecure) => {
   expect(splitUrl(url)).toEqual({ origin, rest, insecure })
 })
+
+test.each([
+  ['/%D0%81%D0%B6%20%2F.ipynb?q=%d1%8f%26', '/Ёж%20%2F.ipynb?q=я%26'],
+  ['/%CF%F0%E8%E2%E5%F2%D0', '/%CF%F0%E8%E2%E5%F2%D0'],
+  ['file:///%D1%8F/a%E2%80%AE.html', 'file:///я/a%E2%80%AE.html'],
+])('the letters of %s are shown as %s', (url, shown) => expect(readableLetters(url)).toBe(shown))
 
 test.each(['xn--e1aybc.com', 'xn--pple-43d.xn--p1ai', 'xn--e1ayb9.xn--p1ai', 'xn--e1a_.xn--p1ai'])(
   'the host %s stays encoded',

@@ -5,7 +5,7 @@ import { TextInput, tip } from '#pages/kit/ui'
 import { browserStateOf } from '#pages/model/browser'
 import { cut } from '#shared/base'
 import { type BrowserTabView, MAX_TABS, readableUrl } from '#shared/browser'
-import { splitUrl } from '../address.ts'
+import { readableLetters, splitUrl } from '../address.ts'
 import { KEEPS_FOCUS } from '../keys.ts'
 
 const PROMPT = 'Адрес или поиск'
@@ -115,8 +115,8 @@ function Shown({ url, onEdit }: { url: string; onEdit(): void }) {
           не защищено
         </span>
       )}
-      <span className="browser-url-host">{origin}</span>
-      <span className="browser-url-rest">{url ? rest : PROMPT}</span>
+      <span className="browser-url-host">{readableLetters(origin)}</span>
+      <span className="browser-url-rest">{url ? readableLetters(rest) : PROMPT}</span>
     </button>
   )
 }
