@@ -1,6 +1,6 @@
 // The copy of a skill that Codex reads. It may be missing, differ, be the same folder through a link, or be another skill.
 import { existsSync } from 'node:fs'
-import { cp, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectFile, READ_AT_ONCE } from '#main/base/path-guards'
 import { readOptional } from '#main/base/platform'
@@ -54,7 +54,8 @@ export async function extrasDrifted(dir: string, copy: string): Promise<boolean>
           ),
         ),
       )
-      if (size !== otherSize || size === -1) return true
+      // Neither has a size where both are links that lead nowhere.
+      if (size !== otherSize) return true
     }
     return false
   }
@@ -104,6 +105,17 @@ export async function keepDifferingCopy({ dir, codexDir }: SkillFolders): Promis
   return `Прежняя копия для Codex была другой, она лежит в ${await copyToSkillBackup(codexDir)}`
 }
 
+/** Node refuses to copy a link over one that leads to the same place, as that of a virtual environment to its Python. */
+async function freeLinks(from: string, to: string): Promise<true> {
+  const isLink = (path: string) =>
+    lstat(path).then(
+      (entry) => entry.isSymbolicLink(),
+      () => false,
+    )
+  if ((await isLink(from)) && (await isLink(to))) await rm(to)
+  return true
+}
+
 /** Brings the copy up to the skill. What the skill no longer has stays in it, but for the library's claim to it. */
 async function copyForCodex({ dir, codexDir, target: { root } }: SkillFolders): Promise<void> {
   const text = join(dir, SKILL_FILE)
@@ -113,7 +125,7 @@ async function copyForCodex({ dir, codexDir, target: { root } }: SkillFolders): 
   // The text comes last: Codex takes up a folder as soon as it has one.
   for (const { name } of await allEntriesOf(dir)) {
     if (isSkillText(name) || TEMPORARY.test(name)) continue
-    await cp(join(dir, name), join(codexDir, name), { recursive: true, verbatimSymlinks: true })
+    await cp(join(dir, name), join(codexDir, name), { recursive: true, verbatimSymlinks: true, filter: freeLinks })
   }
   await replaceText(join(codexDir, SKILL_FILE), await readFile(text, 'utf8'), { foreign: true })
 }

@@ -128,6 +128,20 @@ test('a skill is written, edited with the rest of its front matter kept, copied 
   expect([home.has(CLAUDE), home.has(CODEX), home.read('.codex/config.toml').trim()]).toEqual([false, false, ''])
 })
 
+test('a skill with a virtual environment reaches Codex after each edit, also once its Python is gone', async () => {
+  const { home, skills, draft, find } = start()
+  await skills.createSkill(draft)
+  home.write({ 'python/bin/python3': '' })
+  mkdirSync(home.path(`${CLAUDE}/.venv/bin`), { recursive: true })
+  symlinkSync(home.path('python/bin/python3'), home.path(`${CLAUDE}/.venv/bin/python3`))
+  for (const instructions of ['Раз', 'Два', 'Три']) {
+    expect(await skills.updateSkill({ ...draft, instructions })).not.toHaveProperty('warning')
+    expect(home.read(`${CODEX}/SKILL.md`)).toContain(instructions)
+    expect(await find('demo')).toMatchObject({ codexDrifted: false })
+    if (instructions === 'Два') rmSync(home.path('python'), { recursive: true })
+  }
+})
+
 test('a skill whose copy for Codex cannot be removed stays listed, so that the user can try again', async () => {
   const { home, skills, draft, find } = start()
   await skills.createSkill(draft)
