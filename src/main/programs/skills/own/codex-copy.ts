@@ -1,7 +1,7 @@
 // The copy of a skill that Codex reads. It may be missing, differ, be the same folder through a link, or be another skill.
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { projectFile, READ_AT_ONCE } from '#main/base/path-guards'
 import { readOptional } from '#main/base/platform'
 import { orMissing, replaceText, userMessage } from '#shared/platform'
@@ -15,6 +15,10 @@ export const FOREIGN_COPY = 'В Codex есть скилл с таким имен
 const MOST_COMPARED = 800
 /** Left by a write that was cut off. */
 const TEMPORARY = /\.tmp-\d+-\d+$|\.\d+\.[0-9a-z]+\.tmp$/
+
+/** Left in each copy by whoever uses it: what Python has compiled, and how Finder showed the folder. */
+const LEFT = /^(?:__pycache__|\.DS_Store)$/
+const isPart = (name: string) => !TEMPORARY.test(name) && !LEFT.test(name)
 
 const isSkillText = (name: string) => name === SKILL_FILE || name === DISABLED_FILE
 const readIf = (path: string): Promise<string | undefined> => readOptional(path).catch(() => undefined)
@@ -39,7 +43,7 @@ export async function extrasDrifted(dir: string, copy: string): Promise<boolean>
   let compared = 0
   async function differ(folder: string, twin: string): Promise<boolean> {
     for (const entry of await entriesOf(folder)) {
-      if ((folder === dir && isSkillText(entry.name)) || TEMPORARY.test(entry.name)) continue
+      if ((folder === dir && isSkillText(entry.name)) || !isPart(entry.name)) continue
       if (++compared > MOST_COMPARED) return false
       const [mine, other] = [join(folder, entry.name), join(twin, entry.name)]
       if (entry.isDirectory()) {
@@ -68,6 +72,7 @@ export async function extrasDrifted(dir: string, copy: string): Promise<boolean>
  */
 async function hasMore(folder: string, other: string, inBoth = false): Promise<boolean> {
   for (const entry of await allEntriesOf(folder)) {
+    if (!isPart(entry.name)) continue
     const [mine, twin] = [join(folder, entry.name), join(other, entry.name)]
     const content = (path: string) =>
       (entry.isSymbolicLink() ? readlink(path, 'buffer') : readFile(path, { flag: READ_AT_ONCE })).catch(
@@ -75,7 +80,7 @@ async function hasMore(folder: string, other: string, inBoth = false): Promise<b
       )
     if (entry.isDirectory()) {
       if (await hasMore(mine, twin, inBoth)) return true
-    } else if (!TEMPORARY.test(entry.name)) {
+    } else {
       const [own, same] = await Promise.all([content(mine), content(twin)])
       if (same ? !own?.equals(same) : !inBoth) return true
     }
@@ -105,8 +110,12 @@ export async function keepDifferingCopy({ dir, codexDir }: SkillFolders): Promis
   return `Прежняя копия для Codex была другой, она лежит в ${await copyToSkillBackup(codexDir)}`
 }
 
-/** Node refuses to copy a link over one that leads to the same place, as that of a virtual environment to its Python. */
-async function freeLinks(from: string, to: string): Promise<true> {
+/**
+ * Whether it goes along. Node refuses to copy a link over one that leads to the same place, as that of a virtual environment
+ * to its Python: the old one makes room.
+ */
+async function goesAlong(from: string, to: string): Promise<boolean> {
+  if (!isPart(basename(from))) return false
   const isLink = (path: string) =>
     lstat(path).then(
       (entry) => entry.isSymbolicLink(),
@@ -124,8 +133,8 @@ async function copyForCodex({ dir, codexDir, target: { root } }: SkillFolders): 
   await rm(join(codexDir, INSTALL_MARKER), { force: true })
   // The text comes last: Codex takes up a folder as soon as it has one.
   for (const { name } of await allEntriesOf(dir)) {
-    if (isSkillText(name) || TEMPORARY.test(name)) continue
-    await cp(join(dir, name), join(codexDir, name), { recursive: true, verbatimSymlinks: true, filter: freeLinks })
+    if (isSkillText(name)) continue
+    await cp(join(dir, name), join(codexDir, name), { recursive: true, verbatimSymlinks: true, filter: goesAlong })
   }
   await replaceText(join(codexDir, SKILL_FILE), await readFile(text, 'utf8'), { foreign: true })
 }

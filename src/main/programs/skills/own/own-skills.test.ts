@@ -142,6 +142,19 @@ test('a skill with a virtual environment reaches Codex after each edit, also onc
   }
 })
 
+test('what Python and Finder leave in a skill as it is used makes no copy differ and is not kept', async () => {
+  const { home, skills, draft, find } = start()
+  const compiled = 'scripts/__pycache__/lib.cpython-311.pyc'
+  home.write({ [`${CLAUDE}/scripts/lib.py`]: 'X = 1' })
+  await skills.createSkill(draft)
+  home.write({ [`${CLAUDE}/${compiled}`]: 'at one', [`${CLAUDE}/.DS_Store`]: '' })
+  expect(await find('demo')).toMatchObject({ codexInstalled: true, codexDrifted: false })
+  home.write({ [`${CODEX}/${compiled}`]: 'at two o’clock' })
+  expect(await skills.updateSkill({ ...draft, instructions: 'Два' })).not.toHaveProperty('warning')
+  expect(await skills.updateSkill({ ...draft, alsoCodex: false })).not.toHaveProperty('warning')
+  expect([home.has(CODEX), home.has(BACKUPS)]).toEqual([false, false])
+})
+
 test('a skill whose copy for Codex cannot be removed stays listed, so that the user can try again', async () => {
   const { home, skills, draft, find } = start()
   await skills.createSkill(draft)
