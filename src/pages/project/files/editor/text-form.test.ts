@@ -36,6 +36,15 @@ test('what lies between two changes is left alone', () => {
   expect([state.doc.toString(), changes.mapPos(8, 1)]).toEqual(['zero\nsecond\nthird\nlast\n', 7])
 })
 
+test('in a long text, too, the caret stays in its line when others change all around it', () => {
+  const lines = Array.from({ length: 1000 }, (_, at) => `const value${at} = compute(${at})`)
+  const before = EditorState.create({ doc: lines.join('\n') })
+  const next = lines.map((line, at) => (at % 90 === 40 ? `${line};` : line)).join('\n')
+  const { state, changes } = before.update({ changes: changesTo(before.doc.toString(), next) })
+  expect(state.doc.toString()).toBe(next)
+  expect(state.doc.lineAt(changes.mapPos(before.doc.line(500).to)).number).toBe(500)
+})
+
 test.each([
   ['all: build\n\techo one\n', 'Makefile', '\t'],
   ['', 'src/Makefile', '\t'],

@@ -9,6 +9,7 @@ import {
   StateField,
   type Transaction,
 } from '@codemirror/state'
+import { differences } from './differences.ts'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 const BREAK = /\r\n?|\n/g
@@ -82,7 +83,7 @@ export function fileText(state: EditorState, { mark, lineBreak }: TextForm): str
 
 /** Turns a text into another, and leaves alone what they share: the caret and the user's own steps stay with it. */
 export const changesTo = (before: string, after: string): ChangeSpec[] =>
-  presentableDiff(before, after, { scanLimit: 500, timeout: 50 }).map(({ fromA, toA, fromB, toB }) => ({
+  presentableDiff(before, after, { override: differences }).map(({ fromA, toA, fromB, toB }) => ({
     from: fromA,
     to: toA,
     insert: after.slice(fromB, toB),

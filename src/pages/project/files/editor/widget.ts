@@ -5,6 +5,7 @@ import { Compartment, EditorSelection, EditorState, type Extension, StateEffect,
 import { EditorView, keymap } from '@codemirror/view'
 import { reportCrash } from '#pages/kit/system'
 import type { ShownFile } from '#pages/model/files'
+import { differences } from './differences.ts'
 import { indentation } from './indentation.ts'
 import { language } from './language.ts'
 import { dropOldPlaces, type Place, places } from './places.ts'
@@ -157,7 +158,12 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
     // Other line breaks are a difference that nobody sees here.
     const isWhole = formOf(other, form.lineBreak).lineBreak === form.lineBreak
     return [
-      unifiedMergeView({ original: plainLines(other), mergeControls: !readOnly, gutter: true }),
+      unifiedMergeView({
+        original: plainLines(other),
+        mergeControls: !readOnly,
+        gutter: true,
+        diffConfig: { override: differences },
+      }),
       EditorView.updateListener.of(({ startState, state }) => {
         if (isWhole && count(startState) > 0 && count(state) === 0) onAgree()
       }),
