@@ -51,6 +51,11 @@ const UNFILLED: Record<SkillAgent, RegExp> = {
   codex: /\$\{[^}]+\}/g,
 }
 
+/** Instructions leave these to their readers, who see a key only masked here. */
+const EXAMPLE = /<[\w -]+>|\byour[_-][\w-]+/gi
+
+const listed = (found: Iterable<string> | null): string => [...new Set(found)].join(', ')
+
 /** Claude Code has the same by another name. */
 const withVariables = (server: ImportServer): ImportServer =>
   JSON.parse(JSON.stringify(server).replace(/\$\{env:(\w+)\}/g, '$${$1}'))
@@ -115,11 +120,13 @@ export function createApply({ route, findClaude }: ApplyDeps) {
       } catch (error) {
         return failed(`Добавлен в ${app}, но без ключей (${messageOf(error)}). Впишите их сами: ${config}`)
       }
-      const unfilled = [...new Set(args.join(' ').match(UNFILLED[target]))].join(', ')
+      const unfilled = listed(args.join(' ').match(UNFILLED[target]))
       const rest = unfilled && `. ${app} не подставит ${unfilled}: впишите значение сами в ${config}`
+      const examples = listed(JSON.stringify(wanted.server).match(EXAMPLE))
+      const own = examples && `. Вместо ${examples} впишите своё значение в ${config}`
       // His browser may still show the login, which ended with the command.
       const login = !claude && code !== 0 && 'url' in hidden ? `. Войти: codex mcp login ${name}` : ''
-      return { target, ok: true, message: `Добавлен в ${app}${rest}${login}` }
+      return { target, ok: true, message: `Добавлен в ${app}${rest}${own}${login}` }
     }
     if (/already exists/i.test(text)) return failed(`Уже есть в ${app}`)
     const said = foldSpaces(redactText(text, standIns))

@@ -87,6 +87,17 @@ test('what only an editor fills in is told, and a variable gets the name that Cl
   expect(JSON.parse(home.read('.claude.json')).mcpServers.demo.env.REGION).toBe(`\${REGION}`)
 })
 
+test('who adds a server as its instructions have it reads what he still has to fill in', async () => {
+  const { home, paste, apply } = start()
+  paste({
+    url: 'https://your-org.test/mcp',
+    headers: { Authorization: 'Bearer <YOUR_TOKEN>', 'X-Api-Key': 'YOUR_KEY' },
+  })
+  expect(await apply({ targets: ['claude'] })).toEqual([
+    `Добавлен в Claude Code. Вместо your-org, <YOUR_TOKEN>, YOUR_KEY впишите своё значение в ${home.path('.claude.json')}`,
+  ])
+})
+
 test('Claude Code does not ask about a server that the user has added to his project', async () => {
   const { agents, paste, apply } = start()
   paste({ command: 'x' })
