@@ -2,7 +2,8 @@ import { Change, type DiffConfig, diff } from '@codemirror/merge'
 
 /** Letters are compared within the lines that differ. */
 const WITHIN_LINES: DiffConfig = { scanLimit: 500, timeout: 50 }
-const BETWEEN_LINES: DiffConfig = { scanLimit: 5000, timeout: 50 }
+/** While agents build, the page may stand still for a moment: that must not make the answer a rough one. */
+const BETWEEN_LINES: DiffConfig = { scanLimit: 5000, timeout: 300 }
 
 const SURROGATES = { from: 0xd800, count: 0x800 }
 const MOST_LETTERS = 0x10000 - SURROGATES.count
