@@ -159,6 +159,17 @@ test('quick open puts the best and then the shortest first, and sees a new file 
   expect(await fsFindFiles(at(), 'app', 1)).toEqual([at('app')])
 })
 
+test('quick open finds nothing twice in the worktrees that agents have made in the project', async () => {
+  const at = folderWith({
+    'app.ts': '',
+    '.claude/worktrees/fix/app.ts': '',
+    'fix/app.ts': '',
+    '.worktrees/fix/app.ts': '',
+  })
+  expect(await fsFindFiles(at(), 'app.ts', 50)).toEqual(['app.ts', 'fix/app.ts'].map(at))
+  expect(await fsFindFiles(at('.claude/worktrees/fix'), 'app.ts', 50)).toEqual([at('.claude/worktrees/fix/app.ts')])
+})
+
 test('the name of a source is found in a package that is called as an output, and none that was built', async () => {
   const source = 'src/adapter/out/OrderAdapter.java'
   const repo = testRepo({ '.gitignore': '/out/\n', [source]: '' })
