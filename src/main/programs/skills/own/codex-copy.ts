@@ -1,5 +1,5 @@
 // The copy of a skill that Codex reads. It may be missing, differ, be the same folder through a link, or be another skill.
-import { existsSync } from 'node:fs'
+import { type Dirent, existsSync, type Stats } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { projectFile, READ_AT_ONCE } from '#main/base/path-guards'
@@ -21,6 +21,7 @@ const LEFT = /^(?:__pycache__|\.DS_Store)$/
 const isPart = (name: string) => !TEMPORARY.test(name) && !LEFT.test(name)
 
 const isSkillText = (name: string) => name === SKILL_FILE || name === DISABLED_FILE
+const kindOf = (entry: Stats | Dirent) => (entry.isSymbolicLink() ? 'link' : entry.isDirectory() ? 'folder' : 'file')
 const readIf = (path: string): Promise<string | undefined> => readOptional(path).catch(() => undefined)
 
 /** The skill's text, also where an older layout has switched it off. */
@@ -74,6 +75,8 @@ async function hasMore(folder: string, other: string, inBoth = false): Promise<b
   for (const entry of await allEntriesOf(folder)) {
     if (!isPart(entry.name)) continue
     const [mine, twin] = [join(folder, entry.name), join(other, entry.name)]
+    const found = await orMissing(lstat(twin))
+    if (found && kindOf(found) !== kindOf(entry)) return true
     const content = (path: string) =>
       (entry.isSymbolicLink() ? readlink(path, 'buffer') : readFile(path, { flag: READ_AT_ONCE })).catch(
         () => undefined,
@@ -112,16 +115,12 @@ export async function keepDifferingCopy({ dir, codexDir }: SkillFolders): Promis
 
 /**
  * Whether it goes along. Node refuses to copy a link over one that leads to the same place, as that of a virtual environment
- * to its Python: the old one makes room.
+ * to its Python, and a folder over a file: the old one makes room.
  */
 async function goesAlong(from: string, to: string): Promise<boolean> {
   if (!isPart(basename(from))) return false
-  const isLink = (path: string) =>
-    lstat(path).then(
-      (entry) => entry.isSymbolicLink(),
-      () => false,
-    )
-  if ((await isLink(from)) && (await isLink(to))) await rm(to)
+  const [own, old] = await Promise.all([lstat(from), orMissing(lstat(to))])
+  if (old && (kindOf(own) === 'link' || kindOf(own) !== kindOf(old))) await rm(to, { recursive: true })
   return true
 }
 

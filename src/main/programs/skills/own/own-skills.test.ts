@@ -142,6 +142,26 @@ test('a skill with a virtual environment reaches Codex after each edit, also onc
   }
 })
 
+test('what has become a folder, a file or a link in a skill is so in the copy for Codex, and its own edits are kept', async () => {
+  const { home, skills, draft, find } = start()
+  const kinds = {
+    file: () => home.write({ [`${CLAUDE}/part`]: 'file' }),
+    folder: () => home.write({ [`${CLAUDE}/part/text`]: 'folder' }),
+    link: () => symlinkSync('nowhere', home.path(`${CLAUDE}/part`)),
+  }
+  await skills.createSkill(draft)
+  for (const kind of ['file', 'folder', 'link', 'file', 'link', 'folder', 'file'] as const) {
+    const kept = home.has(BACKUPS) ? readdirSync(home.path(BACKUPS)).length : 0
+    const isNew = !home.has(`${CODEX}/SKILL.md`) || !readdirSync(home.path(CODEX)).includes('part')
+    rmSync(home.path(`${CLAUDE}/part`), { recursive: true, force: true })
+    kinds[kind]()
+    await skills.updateSkill({ ...draft, instructions: kind })
+    expect(home.read(`${CODEX}/SKILL.md`)).toContain(kind)
+    expect(await find('demo')).toMatchObject({ codexDrifted: false })
+    expect(home.has(BACKUPS) ? readdirSync(home.path(BACKUPS)).length : 0).toBe(isNew ? kept : kept + 1)
+  }
+})
+
 test('what Python and Finder leave in a skill as it is used makes no copy differ and is not kept', async () => {
   const { home, skills, draft, find } = start()
   const compiled = 'scripts/__pycache__/lib.cpython-311.pyc'
