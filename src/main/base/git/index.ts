@@ -1,3 +1,4 @@
+export { activatedIn } from './activated.ts'
 export { buildsIn, isOfCmake, isOfConan } from './builds.ts'
 export { cargoEnvironment } from './cargo-target.ts'
 export { checkoutState } from './checkout-state.ts'

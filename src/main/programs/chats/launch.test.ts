@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testRepo } from '#main/base/git/testing'
+import { folderAt, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { claudeProjectDir } from '#main/programs/sessions'
 import { platform } from '#shared/platform'
@@ -101,6 +101,26 @@ test('the agent of a task builds with Cargo in the task’s copy, where the user
   const { thread, say } = createTestManager()
   const { config } = await say(await thread({ cwd: copy, gitBranch: 'yelto/task-1' }))
   expect(config.env.CARGO_TARGET_DIR).toBe(join(copy, 'target'))
+})
+
+test('the agent of a task works in the virtual environment of its copy, where the user has activated that of the project', async () => {
+  const main = testRepo({ '.gitignore': '.venv/\n' })
+  vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
+  await trustFolder(main.root)
+  vi.stubEnv('VIRTUAL_ENV', main.path('.venv'))
+  vi.stubEnv('PATH', [main.path('.venv/bin'), main.path('tools'), process.env.PATH].join(delimiter))
+  const copy = folderAt(join(main.home, 'copy'))
+  main.git('worktree', 'add', '-b', 'yelto/task-1', copy.root)
+  const { thread, say } = createTestManager()
+  const heard = async (chat: object) => {
+    const { env, commandPath } = (await say(await thread(chat))).config
+    return [env.VIRTUAL_ENV, ...(commandPath ?? env.PATH ?? '').split(delimiter).slice(0, 2)]
+  }
+  const ofUser = ['.venv', '.venv/bin', 'tools'].map(main.path)
+  const ofTask = { cwd: copy.root, gitBranch: 'yelto/task-1' }
+  expect([await heard(ofTask), await heard({ cwd: main.root })]).toEqual([ofUser, ofUser])
+  copy.write({ '.venv/bin/python': '' })
+  expect(await heard(ofTask)).toEqual([copy.path('.venv'), copy.path('.venv/bin'), main.path('tools')])
 })
 
 test('the commands of a chat run on the Node.js of its project once the user trusts that', async () => {

@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { agentGitEnvironment, cargoEnvironment, commonDirOf } from '#main/base/git'
+import { activatedIn, agentGitEnvironment, cargoEnvironment, commonDirOf } from '#main/base/git'
 import {
   claudeHome,
   codexHome,
@@ -155,6 +155,11 @@ export async function prepareLaunch(
       ...(agentId && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),
       ...(endsWithTurn && { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }),
     }
+    // A read-only chat is often a quick question, and runs no builds or tests.
+    const pathOfCommands = trusted && !readOnly ? await pathInProject(cwd) : undefined
+    const { PATH: commandPath = pathOfCommands, ...activated } =
+      isOfTask && trusted ? await activatedIn(cwd, { ...env, ...(pathOfCommands && { PATH: pathOfCommands }) }) : {}
+    Object.assign(env, activated)
     const reach = readOnly
       ? { readOnly, addDirs: [] }
       : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
@@ -192,8 +197,7 @@ export async function prepareLaunch(
     const surroundings: Surroundings = {
       ...reach,
       env,
-      // A read-only chat is often a quick question, and runs no builds or tests.
-      commandPath: trusted && !readOnly ? await pathInProject(cwd) : undefined,
+      commandPath,
       systemPromptFile,
       instructions,
       mcpConfigFile: await writeMcpConfig(dir, reach, servers),

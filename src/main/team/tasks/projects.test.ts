@@ -41,6 +41,27 @@ test.each(Object.entries({ plain, npmWorkspace, pnpmWorkspace, python, cmake, su
   },
 )
 
+test('a check by its bare name judges the task also where the user has activated the project’s virtual environment', async () => {
+  const { home } = testRepo()
+  const project = python(`${home}/python`)
+  const { main } = project
+  vi.stubEnv('PATH', `${main.path('.venv/bin')}:${process.env.PATH}`)
+  const agent = taskService(
+    { ...main, home },
+    (copy) => {
+      project.change(copy.root, 'code')
+      copy.commit({})
+    },
+    { packages: taskPackages(trees) },
+  )
+  const quality = { commands: ["check | grep 'code 2'"], timeoutMs: 60_000, maxFixAttempts: 0 }
+  const { id } = await agent.service.create(taskInput(main.root, { quality }))
+  await agent.until(id, ({ status }) => status !== 'preparing')
+  await agent.service.start(id)
+  const task = await agent.until(id, ({ status }) => ['done', 'paused'].includes(status))
+  expect([task.status, task.error]).toEqual(['done', undefined])
+})
+
 test('without a .gitignore a task has the installed packages too, and "add all" commits none of them', async () => {
   const project = taskProject({ 'package.json': '{}', 'index.js': "require('installed')" })
   project.write({ 'node_modules/installed/index.js': '' })

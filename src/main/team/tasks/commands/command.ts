@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { cargoEnvironment, goEnvironment, runGit } from '#main/base/git'
+import { activatedIn, cargoEnvironment, goEnvironment, runGit } from '#main/base/git'
 import { pathInProject } from '#main/base/platform'
 import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
@@ -49,6 +49,7 @@ async function environmentFor(
     ...(await cargoEnvironment(folder)),
     ...(await withoutUpload(folder)),
   }
+  Object.assign(env, await activatedIn(folder, env))
   if (hasOutsideEnvironments(folder)) Object.assign(env, IN_TASK_COPY)
   for (const name of approved) {
     const value = source[name]
