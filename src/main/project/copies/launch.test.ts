@@ -107,6 +107,9 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'crm/artisan': '',
     'crm/composer.json': '{ "require-dev": { "laravel/sail": "^1.26" } }',
     'site/.ddev/config.yaml': '',
+    'site/Makefile': 'dev:\n\tfuser -k 8000/tcp; php -S localhost:8000\n',
+    'crm/ecosystem.config.cjs': '',
+    'lefthook.yml': '',
   })
   initRepo(main.path('../api'), {
     'orders/pom.xml': '<artifactId>testcontainers</artifactId> flyway',
@@ -133,6 +136,9 @@ test('of what agents share, each hears what its project has, in whatever folder 
     'Vagrant',
     'docker compose up',
     'WWWUSER=$(id -u)',
+    'освобождают порт',
+    'PM2',
+    'Lefthook',
   ]
   const subjects = [...there, 'go.work', 'Телефоны', 'lint-staged', 'nvm', 'PYTHONPATH']
   expect(subjects.filter((subject) => text.includes(subject))).toEqual(there)
@@ -256,7 +262,8 @@ test.each([
   ['Playwright only goes to staging does not hear', 'playwright.config.ts', '  // webServer: {', false],
   ['tests go to Storybook hears', 'package.json', '"scripts": { "test:ui": "test-storybook" }', true],
 ])('an agent whose %s that it would test the user’s code', async (_, file, line, isTold) => {
-  const { app } = await openProject({ [`e2e/${file}`]: `{\n${line}\n}` })
+  const { main, app } = await openProject({ [`e2e/${file}`]: `{\n${line}\n}` })
+  main.git('config', 'grep.lineNumber', 'true')
   const { extras } = await app.launch('pane-a')
   expect(readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes('молча проверяют сервер')).toBe(isTold)
 })

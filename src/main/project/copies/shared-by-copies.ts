@@ -59,6 +59,8 @@ const SIGNS = {
   phones:
     /^(?:AndroidManifest\.xml|.*Info\.plist|project\.pbxproj|Project\.swift|pubspec\.yaml|app\.(?:json|config\.[jt]s)|(?:capacitor|ionic)\.config\..*|ProjectSettings\.asset)$/,
   tauri: /^(?:tauri\.conf\.json5?|Tauri\.toml)$/,
+  pm2: /^ecosystem\.config\./,
+  lefthook: /^\.?lefthook(?:-local)?\.(?:ya?ml|toml|jsonc?)$/,
   boards:
     /^(?:platformio\.ini|.*\.(?:ino|ioc|uvprojx|ewp)|sdkconfig.*|west\.yml|prj\.conf|pico_sdk_import\.cmake|memory\.x)$/,
 }
@@ -119,8 +121,12 @@ const LISTS = [
   'go.mod',
   'requirements*.txt',
   'Pipfile',
+  'Makefile',
   'playwright*.config.*',
 ]
+
+/** So scripts end whatever serves at the port that they are about to take. */
+const FREES_PORT = 'kill-port|fkill|fuser +-k|lsof +-t'
 
 /** Only in versions that take each other's stash. */
 const LINT_STAGED = 'lint-staged": *"[^0-9"]*([0-9]|1[0-4]|15\\.[0-2])\\.'
@@ -130,13 +136,14 @@ const LINT_STAGED = 'lint-staged": *"[^0-9"]*([0-9]|1[0-4]|15\\.[0-2])\\.'
  * comes with that is a comment.
  */
 const SERVED = '^[ \t]*webServer|start-server-and-test|test-storybook'
-const TOOLS = `"electron": *"|laravel/sail|${LINT_STAGED}|testcontainers|express|${MIGRATORS}|${SERVED}`
+const TOOLS = `${FREES_PORT}|"pm2": *"|"electron": *"|laravel/sail|${LINT_STAGED}|testcontainers|express|${MIGRATORS}|${SERVED}`
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
   const lists = LISTS.map((name) => `:/*${name}`)
   const names = [TOOLS, TIMERS, BOTS].join('|')
-  const args = ['--no-literal-pathspecs', 'grep', '--recurse-submodules', '-hoiE', names, '--', ...lists]
+  const search = ['grep', '--no-color', '--no-line-number', '--no-column', '--recurse-submodules', '-hoiE', names]
+  const args = ['--no-literal-pathspecs', ...search, '--', ...lists]
   return runGit(copy, args).catch(() => '') // git fails where it finds none
 }
 
@@ -170,9 +177,17 @@ export async function sharedByCopies(name: string, project: string, copy: string
     new RegExp(MIGRATORS, 'i').test(tools) &&
       `- Если проект при запуске сам меняет базу (Strapi, Migrate() в .NET, Flyway, Liquibase, synchronize и migrationsRun в TypeORM, sync({ alter }) в Sequelize и т.п.), на отдельной базе запускай и приложение, и тесты.${/entityframework/i.test(tools) ? ' Её адрес не записывай и в dotnet user-secrets: они общие.' : ''}`,
     `- Сервер, который уже отвечает на localhost, shop.test и т.п., обычно показывает код другой папки: запусти свой (для WordPress — wp server) из своей папки на свободном порту.${ifHas('vite', ' Если API или вход пускают только с порта пользователя (CORS, 403), проект под это не меняй, а проверяй с временным конфигом Vite, где proxy ставит прежний Origin.')}`,
+    new RegExp(FREES_PORT, 'i').test(tools) &&
+      '- Скрипты проекта перед запуском освобождают порт (kill-port, fuser -k и т.п.) и завершат сервер пользователя: запускай сервер без них, его собственной командой и на свободном порту.',
+    (uses('pm2') || /"pm2"/i.test(tools)) &&
+      '- PM2 один на весь компьютер и узнаёт приложения по имени: pm2 start и restart из копии перезапустят процессы пользователя с его же кодом, а stop и delete их уберут. Свой код проверяй без PM2.',
     '- git stash не используй: он один на все копии, и ты возьмёшь чужие правки. Свои откладывай коммитом.',
     /lint-staged/i.test(tools) &&
       '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
+    ifHas(
+      'lefthook',
+      '- Lefthook до 2.2.4 путает копии: если в индексе лишь часть правок файла, остальные могут при коммите уйти другому агенту. Коммить файлы целиком.',
+    ),
     readBranch &&
       '- Хуки проекта берут номер задачи из имени ветки или проверяют это имя. Поэтому коммить в ветке, названной по правилам проекта (git switch -c feature/SHOP-412-…; если не даёт песочница — yelto/SHOP-412-…), посмотри git log -1, вернись с коммитами на прежнюю (git checkout -B <её имя>) и удали новую. Номер не выдумывай: он в имени ветки основной папки или у пользователя.',
     ifHas(
