@@ -68,3 +68,17 @@ export async function leadHooksBack(repo: string, copy: string): Promise<void> {
     })
   }
 }
+
+/**
+ * All copies have the same settings too. In them tools name a program by its full path, as `nbstripout --install` does with the Python
+ * of its filter: without that one git would take no notebook any more, or take it with all that the filter keeps out.
+ */
+export async function leadSettingsBack(repo: string, copy: string): Promise<void> {
+  const folders = [resolve(copy) + sep, resolve(repo) + sep]
+  const [from = '', to = ''] = folders.map((folder) => folder.replaceAll('\\', '/'))
+  for (const setting of (await runGit(repo, ['config', '--local', '--list', '-z'])).split('\0')) {
+    const [key = '', value = ''] = setting.split(/\n(.*)/s)
+    const led = value.replaceAll(folders[0]!, folders[1]!).replaceAll(from, to)
+    if (led !== value) await runGit(repo, ['config', '--local', '--fixed-value', key, led, value])
+  }
+}

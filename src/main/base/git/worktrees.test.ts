@@ -256,6 +256,19 @@ test.each([
   expect(repo.read('checked')).toBe(`${python(repo.root)}\n`)
 })
 
+test('a filter that an agent has set up in its worktree works in the project once that has gone', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
+  for (const folder of [repo, folderAt(path)])
+    folder.write({ '.venv/bin/python': '#!/bin/sh\ngrep -v output\n' }, 0o755)
+  // As `nbstripout --install` does it.
+  repo.git('config', 'filter.nbstripout.clean', `"${path}/.venv/bin/python" -m nbstripout`)
+  repo.write({ '.git/info/attributes': '*.ipynb filter=nbstripout\n' })
+  expect(await removeWorktree(repo.root, { path, deleteBranch: false, force: true })).toMatchObject({ ok: true })
+  repo.commit({ 'a.ipynb': 'cell\noutput\n' })
+  expect(repo.git('show', 'HEAD:a.ipynb')).toBe('cell')
+})
+
 test('a lock keeps a worktree, and so does a repository inside whose commits lie only there', async () => {
   const repo = testRepo({ 'a.txt': '' })
   const { path = '' } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}

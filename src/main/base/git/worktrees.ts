@@ -21,7 +21,7 @@ import {
   worktreeBranch,
 } from '#shared/project/git'
 import { guardFor, WITHOUT_LFS_SERVER } from './guard.ts'
-import { leadHooksBack } from './hooks.ts'
+import { leadHooksBack, leadSettingsBack } from './hooks.ts'
 import { linkFoundAbove, linkNeighbours } from './neighbours.ts'
 import { requireNoObstacle } from './obstacles.ts'
 import { requireOwnRepository } from './ownership.ts'
@@ -259,8 +259,11 @@ async function deleteGone(repo: string, folder: string): Promise<void> {
 }
 
 /** Never rejects: the folders that they name have gone already. */
-const freeHooks = (repo: string, copy: string) =>
-  leadHooksBack(repo, copy).catch((error: unknown) => console.warn('[git] хуки не проверены:', error))
+async function freeProject(repo: string, copy: string) {
+  const tell = (error: unknown) => console.warn('[git] хуки и настройки не проверены:', error)
+  await leadHooksBack(repo, copy).catch(tell)
+  await leadSettingsBack(repo, copy).catch(tell)
+}
 
 /** The names of the programs that would fail without the copy, such as a training in tmux whose pane is closed. */
 export async function programsIn(copy: string): Promise<string[]> {
@@ -293,7 +296,7 @@ export async function removeIgnored(repo: string, copy: string, paths: readonly 
     for (const [place, gone] of taken) await rename(gone, place)
     throw error
   }
-  await freeHooks(repo, copy)
+  await freeProject(repo, copy)
   await deleteGone(repo, dirname(copy))
 }
 
@@ -327,7 +330,7 @@ async function removeCheckout(repo: string, copy: string, force = false): Promis
     })
   }
   await runGit(repo, ['worktree', 'remove', '--force', '--', copy])
-  await freeHooks(repo, copy)
+  await freeProject(repo, copy)
   if (existsSync(dirname(copy))) await deleteGone(repo, dirname(copy))
 }
 
