@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderAt, testRepo } from '#main/base/git/testing'
+import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { claudeProjectDir } from '#main/programs/sessions'
 import { platform } from '#shared/platform'
@@ -103,25 +103,50 @@ test('the agent of a task builds with Cargo in the task’s copy, where the user
   expect(config.env.CARGO_TARGET_DIR).toBe(join(copy, 'target'))
 })
 
-test('the agent of a task works in the virtual environment of its copy, where the user has activated that of the project', async () => {
-  const main = testRepo({ '.gitignore': '.venv/\n' })
-  vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
-  await trustFolder(main.root)
-  vi.stubEnv('VIRTUAL_ENV', main.path('.venv'))
-  vi.stubEnv('PATH', [main.path('.venv/bin'), main.path('tools'), process.env.PATH].join(delimiter))
-  const copy = folderAt(join(main.home, 'copy'))
-  main.git('worktree', 'add', '-b', 'yelto/task-1', copy.root)
-  const { thread, say } = createTestManager()
-  const heard = async (chat: object) => {
-    const { env, commandPath } = (await say(await thread(chat))).config
-    return [env.VIRTUAL_ENV, ...(commandPath ?? env.PATH ?? '').split(delimiter).slice(0, 2)]
-  }
-  const ofUser = ['.venv', '.venv/bin', 'tools'].map(main.path)
-  const ofTask = { cwd: copy.root, gitBranch: 'yelto/task-1' }
-  expect([await heard(ofTask), await heard({ cwd: main.root })]).toEqual([ofUser, ofUser])
-  copy.write({ '.venv/bin/python': '' })
-  expect(await heard(ofTask)).toEqual([copy.path('.venv'), copy.path('.venv/bin'), main.path('tools')])
-})
+test.each([
+  ['is there', (main: TestFolder) => main.root],
+  [
+    'has come there by a link',
+    (main: TestFolder) => {
+      symlinkSync(main.root, main.path('../link'))
+      return main.path('../link')
+    },
+  ],
+  [
+    'works in a worktree of his own',
+    (main: TestFolder) => {
+      main.git('worktree', 'add', '-q', '../own')
+      return main.path('../own')
+    },
+  ],
+])(
+  'the agent of a task works in its copy’s virtual environment, where the user has activated his and %s',
+  async (_, go) => {
+    const main = testRepo({ '.gitignore': '.venv/\n', 'src/shop.py': '' })
+    const own = folderAt(go(main))
+    own.write({ '.venv/bin/python': '' })
+    vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
+    await trustFolder(main.root)
+    vi.stubEnv('VIRTUAL_ENV', own.path('.venv'))
+    vi.stubEnv('PYTHONPATH', [own.root, own.path('src'), 'lib'].join(delimiter))
+    vi.stubEnv('PATH', [own.path('.venv/bin'), own.path('tools'), process.env.PATH].join(delimiter))
+    const copy = folderAt(join(main.home, 'copy'))
+    main.git('worktree', 'add', '-b', 'yelto/task-1', copy.root)
+    const { thread, say } = createTestManager()
+    const heard = async (chat: object) => {
+      const { env, commandPath } = (await say(await thread(chat))).config
+      const path = (commandPath ?? env.PATH ?? '').split(delimiter).slice(0, 2)
+      return [env.VIRTUAL_ENV, ...path, ...(env.PYTHONPATH ?? '').split(delimiter)]
+    }
+    const environmentOf = ({ path }: TestFolder) => [path('.venv'), path('.venv/bin'), own.path('tools')]
+    const codeOf = ({ root, path }: TestFolder) => [root, path('src'), 'lib']
+    const ofTask = { cwd: copy.root, gitBranch: 'yelto/task-1' }
+    expect(await heard({ cwd: own.root })).toEqual([...environmentOf(own), ...codeOf(own)])
+    expect(await heard(ofTask)).toEqual([...environmentOf(own), ...codeOf(copy)])
+    copy.write({ '.venv/bin/python': '' })
+    expect(await heard(ofTask)).toEqual([...environmentOf(copy), ...codeOf(copy)])
+  },
+)
 
 test('the commands of a chat run on the Node.js of its project once the user trusts that', async () => {
   const { root, home } = testRepo({ '.nvmrc': '14' })

@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { gitFailure, knowsAuthor, type OwnStep, originOf } from '#main/base/git'
+import { activatedIn, gitFailure, knowsAuthor, type OwnStep, originOf } from '#main/base/git'
 import { IN_COPY } from '#main/base/processes'
 import { claudeProjectKey, locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
@@ -110,7 +110,9 @@ export class PaneCopies {
       options.cwd = place.cwd
       launch.extras.mainFolder = join(place.repo, relative(place.copy, place.cwd))
       const { env } = launch.extras
-      Object.assign(env, { ...IN_COPY, ...movedVariables(process.env, place.repo, place.copy), ...env })
+      const moved = movedVariables(process.env, place.repo, place.copy)
+      Object.assign(moved, await activatedIn(place.copy, { ...process.env, ...moved }))
+      Object.assign(env, { ...IN_COPY, ...moved, ...env })
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = root ?? requested
     } else if (former && !registry.copies.has(paneId) && root && existsSync(root) && !(await isAttached(former.copy))) {

@@ -702,6 +702,15 @@ test('what leads out of the project, or into it, works in a copy', async () => {
   ])
 })
 
+test('an agent has the virtual environment of its copy also where the user came to the project by a link', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.venv\n' })
+  main.write({ '.venv/pyvenv.cfg': '' })
+  symlinkSync(main.root, main.path('../link'))
+  vi.stubEnv('VIRTUAL_ENV', main.path('../link/.venv'))
+  const copy = await app.launch('pane-a')
+  expect(copy.extras.env.VIRTUAL_ENV).toBe(copy.path('.venv'))
+})
+
 test.each([
   ['that ignores itself', 'venv', 'pyvenv.cfg', ''],
   ['that direnv has made', '.direnv/python-3.13', 'pyvenv.cfg', '.direnv\n'],

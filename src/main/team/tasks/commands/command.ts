@@ -49,12 +49,12 @@ async function environmentFor(
     ...(await cargoEnvironment(folder)),
     ...(await withoutUpload(folder)),
   }
-  Object.assign(env, await activatedIn(folder, env))
   if (hasOutsideEnvironments(folder)) Object.assign(env, IN_TASK_COPY)
   for (const name of approved) {
     const value = source[name]
     if (value !== undefined) env[name] = value
   }
+  Object.assign(env, await activatedIn(folder, env))
   for (const [name, port] of Object.entries(ports)) {
     if (!PORT_NAME.test(name) || !isPort(port)) throw new Error('Некорректный runtime-порт')
     env[name] = port

@@ -29,6 +29,15 @@ test('a command gets no variable that was not approved', async () => {
   expect(names.filter((name) => !allowed.test(name ?? ''))).toEqual([])
 })
 
+test('an approved variable that names the project’s folder names that of the task for its check', async () => {
+  const main = testRepo({ 'src/shop.py': '' })
+  main.git('worktree', 'add', '-q', '../copy')
+  vi.stubEnv('PYTHONPATH', main.path('src'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { output } = await runQualityCommand(main.path('../copy'), 'echo "$PYTHONPATH"', 0, never(), ['PYTHONPATH'])
+  expect(output).toBe(`${main.path('../copy/src')}\n`)
+})
+
 test('electron-builder takes a command for one of a pull request, whose builds it uploads nowhere, and yet signs them', async () => {
   const { root, commit } = testRepo({ 'package.json': '{ "devDependencies": { "electron-builder-notarize": "1" } }' })
   const isPullRequest = async () =>
