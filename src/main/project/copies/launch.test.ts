@@ -161,15 +161,18 @@ test.each([
   },
 )
 
-test('an agent hears how to get its edits back only from a lint-staged that takes those of others', async () => {
-  const { main, app } = await openProject()
-  const heard: boolean[] = []
-  for (const version of ['~15.2.10', '^16.1.0']) {
-    main.commit({ 'package.json': `{ "devDependencies": { "lint-staged": "${version}" } }` })
-    const { extras } = await app.launch(`pane-${heard.length}`)
-    heard.push(readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes('lint-staged до 15.3'))
+test.each([
+  ['lint-staged', 'lint-staged до 15.3', ['~15.2.10', '^16.1.0']],
+  ['lefthook', 'Lefthook до 2.2.1', ['^1.13.6', '2.1.17', '~2.2.1', '^2.10.0']],
+])('an agent hears of a %s that takes the edits of others only in its older versions', async (name, told, versions) => {
+  const { main, app } = await openProject({ 'lefthook.yml': '' })
+  const warned: string[] = []
+  for (const version of versions) {
+    main.commit({ 'package.json': `{ "devDependencies": { "${name}": "${version}" } }` })
+    const { extras } = await app.launch(`pane-${version.replace(/\W/g, '')}`)
+    if (readFileSync(extras.promptFiles?.plain ?? '', 'utf8').includes(told)) warned.push(version)
   }
-  expect(heard).toEqual([true, false])
+  expect(warned).toEqual(versions.slice(0, versions.length / 2))
 })
 
 test('an agent hears that a desktop application keeps the user’s real data outside the project', async () => {
@@ -253,8 +256,11 @@ test('an agent whose copy lies in our own data hears that Express serves no file
     readFileSync((await app.launch(paneId)).extras.promptFiles?.plain ?? '', 'utf8').includes('Express отвечает 404')
   folderAt(main.home).write({ 'notes/.obsidian/app.json': '' })
   expect(await heard('pane-a')).toBe(true)
-  rmSync(main.path('../.obsidian'), { recursive: true })
+  main.commit({ 'package.json': '{}', Makefile: '# By a regular expression:' })
   expect(await heard('pane-b')).toBe(false)
+  main.git('revert', '--no-edit', 'HEAD')
+  rmSync(main.path('../.obsidian'), { recursive: true })
+  expect(await heard('pane-c')).toBe(false)
 })
 
 test.each([

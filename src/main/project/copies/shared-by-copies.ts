@@ -136,7 +136,10 @@ const LINT_STAGED = 'lint-staged": *"[^0-9"]*([0-9]|1[0-4]|15\\.[0-2])\\.'
  * comes with that is a comment.
  */
 const SERVED = '^[ \t]*webServer|start-server-and-test|test-storybook'
-const TOOLS = `${FREES_PORT}|"pm2": *"|"electron": *"|laravel/sail|${LINT_STAGED}|testcontainers|express|${MIGRATORS}|${SERVED}`
+const TOOLS = `${FREES_PORT}|"pm2": *"|lefthook": *"[^"]*|"electron": *"|laravel/sail|${LINT_STAGED}|testcontainers|express"|${MIGRATORS}|${SERVED}`
+
+/** Since 2.2.1 it notes what a commit leaves out for each worktree by itself. */
+const GOOD_LEFTHOOK = /lefthook": *"[^0-9]*(?:[3-9]|2\.(?:[3-9]|\d\d|2\.[1-9]))/i
 
 /** What the lists say of tools that are known by nothing else. */
 const toolsIn = (copy: string): Promise<string> => {
@@ -184,10 +187,9 @@ export async function sharedByCopies(name: string, project: string, copy: string
     '- git stash не используй: он один на все копии, и ты возьмёшь чужие правки. Свои откладывай коммитом.',
     /lint-staged/i.test(tools) &&
       '- Так же ошибается lint-staged до 15.3: когда он не пропустил коммит, проверь git diff. Если там чужое вместо твоего, найди последний коммит «WIP on <твоя ветка>» со своими правками (git log -g stash или git fsck --no-reflogs), затем git reset --hard и git stash apply --index <его хэш>.',
-    ifHas(
-      'lefthook',
-      '- Lefthook до 2.2.4 путает копии: если в индексе лишь часть правок файла, остальные могут при коммите уйти другому агенту. Коммить файлы целиком.',
-    ),
+    uses('lefthook') &&
+      !GOOD_LEFTHOOK.test(tools) &&
+      '- Lefthook до 2.2.1 путает копии: если в индексе лишь часть правок файла, остальные могут при коммите уйти другому агенту. Коммить файлы целиком.',
     readBranch &&
       '- Хуки проекта берут номер задачи из имени ветки или проверяют это имя. Поэтому коммить в ветке, названной по правилам проекта (git switch -c feature/SHOP-412-…; если не даёт песочница — yelto/SHOP-412-…), посмотри git log -1, вернись с коммитами на прежнюю (git checkout -B <её имя>) и удали новую. Номер не выдумывай: он в имени ветки основной папки или у пользователя.',
     ifHas(
@@ -221,7 +223,7 @@ export async function sharedByCopies(name: string, project: string, copy: string
       'nodeVersion',
       `- Если node не той версии, что в .nvmrc, не меняй проект, а выбери нужную для одной команды: ${howToChooseNode()}.`,
     ),
-    /express/i.test(tools) &&
+    /express"/i.test(tools) &&
       isHidden(copy) &&
       '- Express отвечает 404 на res.sendFile, если в полном пути к файлу есть скрытая папка, как у твоей копии. Код под это не меняй, а проверяй такое во временной папке.',
     ifHas('node', '- npm link не запускай: он подменит код пользователя и в других проектах.'),
