@@ -5,6 +5,7 @@ import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join, relative, resolve } from 'node:path'
 import { isInside } from '#shared/platform'
+import { editableWith } from './editable.ts'
 import { listWorktrees } from './worktrees.ts'
 
 type Env = Readonly<Record<string, string | undefined>>
@@ -37,5 +38,10 @@ export async function activatedIn(folder: string, env: Env): Promise<Record<stri
     const changed = (await Promise.all(value.split(delimiter).map(counterpart))).join(delimiter)
     if (changed !== value) led[name] = changed
   }
+  // An environment outside of the project, as those of Conda are, has none. But it may take the project's code from the user's folder.
+  const editable = await editableWith({ ...env, ...led })
+  const own = (await Promise.all(editable.map(counterpart))).filter((path, at) => path !== editable[at])
+  const given = led.PYTHONPATH ?? env.PYTHONPATH
+  if (own.length > 0) led.PYTHONPATH = [...own, ...(given ? [given] : [])].join(delimiter)
   return led
 }

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { platform } from '#shared/platform'
@@ -37,6 +37,23 @@ test('an approved variable that names the project’s folder names that of the t
   const { output } = await runQualityCommand(main.path('../copy'), 'echo "$PYTHONPATH"', 0, never(), ['PYTHONPATH'])
   expect(output).toBe(`${main.path('../copy/src')}\n`)
 })
+
+test.each([
+  ['__editable__.shop-0.1.pth', (root: string) => `import os\n${root}/src\n`],
+  ['__editable___shop_0_1_finder.py', (root: string) => `MAPPING: dict[str, str] = {'shop': '${root}/src/shop'}`],
+])(
+  'a check takes the code of its task where an environment outside has the project installed by %s',
+  async (name, note) => {
+    const main = testRepo({ 'src/shop/__init__.py': '' })
+    main.git('worktree', 'add', '-q', '../copy')
+    main.write({ [`../env/lib/python3.14/site-packages/${name}`]: note(main.root), '../env/bin/python': '' })
+    vi.stubEnv('PATH', [main.path('../env/bin'), process.env.PATH].join(delimiter))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const pathIn = async (folder: string) =>
+      (await runQualityCommand(folder, 'echo "$PYTHONPATH"', 0, never())).output.trim()
+    expect([await pathIn(main.path('../copy')), await pathIn(main.root)]).toEqual([main.path('../copy/src'), ''])
+  },
+)
 
 test('electron-builder takes a command for one of a pull request, whose builds it uploads nowhere, and yet signs them', async () => {
   const { root, commit } = testRepo({ 'package.json': '{ "devDependencies": { "electron-builder-notarize": "1" } }' })
