@@ -1,5 +1,5 @@
 // One conversation of a pane in Claude Code and in two accounts of Codex, each of which has a home of its own.
-import { writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -17,12 +17,9 @@ async function addAccount(page: Page, name: string) {
   writeFileSync(join(home, 'auth.json'), JSON.stringify({ OPENAI_API_KEY: 'local' }))
 }
 
-test('a conversation goes along to another program, to another account and back', async () => {
-  const { model, start } = await prepare()
-  const page = await start()
-  await addAccount(page, 'Рабочий')
+/** `work`: what the model does before it answers. */
+async function openPane(page: Page, model: { requests: { prompts: string[] }[]; bodies: string[] }, work = '') {
   const { paneId } = (await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })).value
-
   const button = (name: RegExp) => page.getByRole('button', { name })
   async function choose(option: RegExp, restart: RegExp) {
     await page.locator(`[data-pane-id="${paneId}"]`).getByRole('button', { name: 'Действия панели' }).click()
@@ -31,10 +28,33 @@ test('a conversation goes along to another program, to another account and back'
     await button(restart).click()
     await page.locator('.agent-popover').waitFor({ state: 'detached' })
   }
-  const goTo = (program: RegExp) => choose(program, /^Перенести и перезапустить$/)
-  const signInAs = (account: RegExp) => choose(account, /^↻ Перезапустить/)
-
   const due: string[] = []
+  return {
+    goTo: (program: RegExp) => choose(program, /^Перенести и перезапустить$/),
+    signInAs: (account: RegExp) => choose(account, /^↻ Перезапустить/),
+    /** One more turn, whose program tells the model all that was said before. */
+    async goOn() {
+      const n = due.length / 2 + 1
+      const body = { paneId, text: `prompt-${n}; ${work}ответь answer-${n}`, waitReady: true }
+      // While the pane restarts, it takes nothing.
+      await until(`prompt ${n} taken`, async () => (await user.call('POST', '/panes/submit', body)).value.ok, START_MS)
+      due.push(`prompt-${n}`)
+      const isAsked = () => model.requests.findIndex(({ prompts }) => prompts.at(-1)?.includes(body.text)) + 1
+      const told = model.bodies[(await until(`prompt ${n} told`, isAsked, START_MS)) - 1]
+      expect([...new Set(told?.match(/(?<!ответь )(?:prompt|answer)-\d/g))]).toEqual(due)
+      due.push(`answer-${n}`)
+      await until(`answer ${n}`, () =>
+        page.evaluate((id) => yelto.lastResponse(id), paneId).then((text) => text === due.at(-1)),
+      )
+    },
+  }
+}
+
+test('a conversation goes along to another program, to another account and back', async () => {
+  const { model, start } = await prepare()
+  const page = await start()
+  await addAccount(page, 'Рабочий')
+  const { goTo, signInAs, goOn } = await openPane(page, model)
   for (const move of [
     undefined,
     () => goTo(/^Codex$/),
@@ -45,17 +65,32 @@ test('a conversation goes along to another program, to another account and back'
     () => goTo(/^Codex$/),
   ]) {
     await move?.()
-    const n = due.length / 2 + 1
-    const body = { paneId, text: `prompt-${n}; ответь answer-${n}`, waitReady: true }
-    // While the pane restarts, it takes nothing.
-    await until(`prompt ${n} taken`, async () => (await user.call('POST', '/panes/submit', body)).value.ok, START_MS)
-    due.push(`prompt-${n}`)
-    const isAsked = () => model.requests.findIndex(({ prompts }) => prompts.at(-1)?.includes(body.text)) + 1
-    const told = model.bodies[(await until(`prompt ${n} told`, isAsked, START_MS)) - 1]
-    expect([...new Set(told?.match(/(?<!ответь )(?:prompt|answer)-\d/g))]).toEqual(due)
-    due.push(`answer-${n}`)
-    await until(`answer ${n}`, () =>
-      page.evaluate((id) => yelto.lastResponse(id), paneId).then((text) => text === due.at(-1)),
-    )
+    await goOn()
   }
 }, 400_000)
+
+test.each([
+  ['exported', 'export CLAUDE_CONFIG_DIR="$HOME/.claude-work"', true],
+  ['in an alias', "alias claude='CLAUDE_CONFIG_DIR=~/.claude-work claude'", true],
+  [
+    'given by a function, which nobody asks',
+    'claude() { CLAUDE_CONFIG_DIR=~/.claude-work command claude "$@"; }',
+    false,
+  ],
+])(
+  'a conversation leaves Claude Code whose folder is %s in the shell, and comes back',
+  async (_, line, isKnown) => {
+    const { model, start } = await prepare()
+    appendFileSync(user.path('.bash_profile'), `${line}\n`)
+    user.write('.claude-work/.claude.json', JSON.parse(readFileSync(user.path('.claude.json'), 'utf8')))
+    const { goTo, goOn } = await openPane(await start(), model, 'думай 4; ')
+    await goOn()
+    for (const program of [/^Codex$/, /^Claude$/, /^Codex$/]) {
+      await goTo(program)
+      await goOn()
+    }
+    // The hooks
+    expect(existsSync(user.path('.claude-work/settings.json'))).toBe(isKnown)
+  },
+  400_000,
+)

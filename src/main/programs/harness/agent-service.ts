@@ -54,7 +54,7 @@ export interface AgentServiceDeps {
   events: Events<HarnessEvents>
   terminals: Terminals
   statuses: AgentStatuses
-  links: Pick<PaneLinks, 'paneSession' | 'holderOf'>
+  links: Pick<PaneLinks, 'paneSession' | 'holderOf' | 'noteFile'>
   titles: PaneTitles
   prompts: Pick<PromptDelivery, 'noteAgentEvent' | 'awaitsLaunch' | 'asksBeforeLaunch' | 'entersTurn'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
@@ -126,7 +126,11 @@ export function createAgentService(deps: AgentServiceDeps) {
     titles,
     prompts,
     autoContinue,
-    unheardAnswer: (paneId, since) => unheardAnswer(paneId, since, titles.claudeSession),
+    unheardAnswer: (paneId, since) =>
+      unheardAnswer(paneId, since, (sessionId, path) => {
+        titles.claudeSession(paneId, sessionId)
+        void links.noteFile(paneId, path)
+      }),
     claudeAnswered: (...turn) => claudeAnswered(...turn),
     publish,
   })

@@ -55,7 +55,7 @@ export interface HarnessDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   stored: { keychain: Keychain } & Pick<ProfileData, 'on' | 'keysSettled'>
   terminals: Terminals
-  links: Pick<PaneLinks, 'paneSession' | 'holderOf' | 'noteSession'>
+  links: Pick<PaneLinks, 'paneSession' | 'holderOf' | 'noteSession' | 'noteFile'>
   network: Pick<Network, 'envForProvider' | 'onRouter' | 'routerReachable' | 'lacksVpn'> & VendorOnlineDeps['network']
   goOnAnew: AutoContinueDeps['goOnAnew']
 }

@@ -29,6 +29,7 @@ function paneLinksInMemory(terminals: Pick<Terminals, 'on'>): HarnessDeps['links
   return {
     paneSession: (paneId) => panes.get(paneId),
     holderOf: ({ sessionId }) => [...panes.values()].find((pane) => pane.sessionId === sessionId)?.paneId,
+    noteFile: async () => {},
     async noteSession(paneId, sessionId) {
       const pane = panes.get(paneId)
       if (pane) panes.set(paneId, { ...pane, sessionId })

@@ -27,6 +27,8 @@ export interface PaneLink extends NativeSession {
   storeEnv?: StoreEnv
   customCommand?: string
   spawnAt: number
+  /** Where the program keeps its present session, when it has said so. */
+  file?: string
 }
 
 type PaneProgram = Pick<
@@ -87,7 +89,8 @@ export function createPaneLinks(deps: PaneLinkDeps) {
   /** Records that the pane runs its session, and claims the conversation for it. */
   async function record(pane: PaneLink, knownPath?: string): Promise<void> {
     const { paneId, cwd, sessionId, conversationId: before } = pane
-    const path = knownPath ?? (await deps.locate(pane, { cwd, env: pane.storeEnv }))
+    const told = pane.file?.includes(sessionId) ? pane.file : undefined
+    const path = knownPath ?? (await deps.locate(pane, { cwd, env: pane.storeEnv })) ?? told
     const conversationId = await conversationOf(pane)
     // The pane may have ended, or gone on in yet another session.
     if (panes.get(paneId) !== pane || pane.sessionId !== sessionId) return
@@ -107,8 +110,12 @@ export function createPaneLinks(deps: PaneLinkDeps) {
   }
 
   async function noteFile(paneId: string, path: string): Promise<void> {
-    const { conversationId, provider, sessionId } = panes.get(paneId) ?? {}
-    if (!conversationId || !provider || !sessionId || !path.includes(sessionId) || !(await seeFile(path))) return
+    if (!(await seeFile(path))) return
+    const pane = panes.get(paneId)
+    const { conversationId, provider, sessionId } = pane ?? {}
+    // The pane may hear of its session only after that.
+    if (pane) pane.file = path
+    if (!conversationId || !provider || !sessionId || !path.includes(sessionId)) return
     await links.backfillEntryPaths([{ conversationId, provider, sessionId, path }])
   }
 

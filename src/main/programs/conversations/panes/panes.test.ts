@@ -255,3 +255,14 @@ test('it is remembered where the session of a pane was kept, and nothing of one 
   rmSync(file)
   expect(await conversations.fileOf({ provider: 'claude', sessionId })).toBe(file)
 })
+
+test('a session in a folder that nobody names is found where its program keeps it, though the pane hears of it later', async () => {
+  const { start, conversations, claude } = withPanes()
+  await start('p1', { agentSessionId: claude.sessionId })
+  const sessionId = 'fedcba98-7654-4321-8765-0123456789ab'
+  const file = join(claude.path, '../../..', `${sessionId}.jsonl`)
+  writeFileSync(file, '{}\n')
+  await conversations.panes.noteFile('p1', file)
+  await conversations.panes.noteSession('p1', sessionId)
+  expect(await conversations.fileOf({ provider: 'claude', sessionId })).toBe(file)
+})
