@@ -497,6 +497,22 @@ describe('a hand-off', () => {
     expect(said((await handTo('codex')).path)).toBe(`в1 о1 в2 о2 ${summary} в3 о3`)
   })
 
+  test('knows a session again of which the user has summed up only the end since the last move', async () => {
+    const { claude, handTo } = createWorld()
+    claude.add(...claudeTurn('в2', 'о2'))
+    await handTo('codex')
+    await handTo('claude')
+    const uuids = readFileSync(claude.path, 'utf8')
+      .match(/(?<="uuid":")[^"]+/g)!
+      .slice(0, 2)
+    const compactMetadata = { preservedMessages: { anchorUuid: 'c', uuids } }
+    const boundary = { type: 'system', subtype: 'compact_boundary', uuid: 'c', logicalParentUuid: uuids[1] }
+    appendRecords(claude.path, { ...boundary, compactMetadata })
+    const summary = 'This session is being continued from a previous conversation'
+    claude.addAfter('c', [{ type: 'user', content: summary, isCompactSummary: true }, ...claudeTurn('в3', 'о3')])
+    expect(said((await handTo('codex')).path)).toBe(`в1 о1 в2 о2 ${summary} в3 о3`)
+  })
+
   test('does without a stored copy that is damaged', async () => {
     const { handTo, opencode, sessionsDir, conversationId } = createWorld()
     await handTo('codex')

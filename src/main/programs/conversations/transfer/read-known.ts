@@ -19,9 +19,12 @@ export async function readKnown(
 ) {
   const read = await readNative(run, link, entry, options)
   const seen = await recognise(read.session.messages, entry, stored.delivered)
-  const isCut = !seen.known && isCompactSummary(read.messages[0])
+  const isCut = !seen.known && read.messages.some(isCompactSummary)
   // A session that is read for the first time goes on from its summary, as its program does.
   if (!isCut || stored.isEmpty) return { ...read, ...seen }
   const { messages, session } = await readNative(run, link, entry, { ...options, beforeSummary: true })
-  return { ...read, ...seen, messages, known: seen.known ?? knownByCursor(session.messages, entry) }
+  const known = seen.known ?? knownByCursor(session.messages, entry)
+  // An older summary doesn't explain what is missing: the user went back.
+  if (known === undefined && !isCompactSummary(read.messages[0])) return { ...read, ...seen }
+  return { ...read, ...seen, messages, known }
 }

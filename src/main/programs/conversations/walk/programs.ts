@@ -43,6 +43,8 @@ export interface Program {
   tellsAtOnce?: true
   /** Puts a summary in the place of the history, but for the `kept` last records where the program can leave some. */
   compact?(sessionId: string, kept: number): void
+  /** The same for all from the prompt with this word on: what comes before is left. */
+  compactFrom?(sessionId: string, word: string): void
   lose(sessionId: string): void
 }
 
@@ -88,6 +90,11 @@ export function claudeCode(home: string, cwd: string): Program {
   const backAt = new Map<string, string | null>()
   const leafOf = (id: string): string | null =>
     linesOf(fileOf(id)).findLast(({ uuid, isSidechain }) => uuid && !isSidechain)?.uuid ?? null
+
+  const promptWith = (sessionId: string, word: string) =>
+    linesOf(fileOf(sessionId)).findLast(
+      ({ type, message, toolUseResult }) => type === 'user' && !toolUseResult && says(message, word),
+    )
 
   function writer(sessionId: string, first: boolean) {
     let parentUuid = first ? null : backAt.has(sessionId) ? (backAt.get(sessionId) ?? null) : leafOf(sessionId)
@@ -181,7 +188,9 @@ export function claudeCode(home: string, cwd: string): Program {
       for (
         let at = byId.get(leafOf(sessionId));
         at && !chain.has(at);
-        at = byId.get(at.parentUuid ?? at.compactMetadata?.preservedMessages?.uuids.at(-1) ?? at.logicalParentUuid)
+        at = byId.get(
+          at.parentUuid ?? at.summarised ?? at.compactMetadata?.preservedMessages?.uuids.at(-1) ?? at.logicalParentUuid,
+        )
       )
         chain.add(at)
       const answers = new Set([...chain].flatMap(({ type, message }) => (type === 'assistant' && message.id) || []))
@@ -215,12 +224,25 @@ export function claudeCode(home: string, cwd: string): Program {
       })
     },
     goBack(sessionId, word) {
-      const prompt = linesOf(fileOf(sessionId)).findLast(
-        ({ type, message, toolUseResult }) => type === 'user' && !toolUseResult && says(message, word),
-      )
+      const prompt = promptWith(sessionId, word)
       if (!prompt) return false
       backAt.set(sessionId, prompt.parentUuid)
       return true
+    },
+    compactFrom(sessionId, word) {
+      const { records, chained, user, leaf } = writer(sessionId, false)
+      const byId = new Map(linesOf(fileOf(sessionId)).map((record) => [record.uuid, record]))
+      const last = promptWith(sessionId, word)?.parentUuid
+      if (!last) return
+      const uuids: string[] = []
+      for (let at = last; at; at = byId.get(at).parentUuid) uuids.unshift(at)
+      const uuid = randomUUID()
+      const compactMetadata = { preservedMessages: { anchorUuid: uuid, uuids } }
+      const more = { uuid, subtype: 'compact_boundary', logicalParentUuid: last, compactMetadata }
+      // The real one doesn't name the end of what it has summarised.
+      chained({ type: 'system', ...more, summarised: leaf() }, null)
+      user(`${SUMMARY} Говорили о разном: ${uuid}.`, { isCompactSummary: true })
+      append(fileOf(sessionId), records)
     },
     compact(sessionId, kept) {
       const { records, chained, user, leaf } = writer(sessionId, false)

@@ -251,8 +251,12 @@ async function walk(seed: number) {
         note('long work')
         takeTurn(one, LONG / 2)
       } else if (what < 40) {
-        note('compact')
-        programs[one.at].compact?.(one.sessionId, random(2) * random(9))
+        const prompt = oneOf(one.said.filter((each) => each.startsWith('#p')).slice(-3))
+        const { compact, compactFrom } = programs[one.at]
+        const isPart = compactFrom && prompt && random(2) === 0
+        note(isPart ? `compact from ${prompt}` : 'compact')
+        if (isPart) compactFrom(one.sessionId, prompt)
+        else compact?.(one.sessionId, random(2) * random(9))
       } else if (what < 47) {
         const prompts = one.said.filter((each) => each.startsWith('#p')).slice(-3)
         const back = prompts[0] && oneOf(prompts)

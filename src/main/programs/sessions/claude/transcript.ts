@@ -82,7 +82,9 @@ function noteService(transcript: Transcript, record: Json) {
     const kept = onlyTexts(uuids).filter(Boolean)
     if (anchor && kept.length > 0) transcript.preserved.set(anchor, kept)
     // "Summarize up to here" names the record before those that it kept. The last of them may be recorded only after this.
-    const last = kept.findLast((uuid) => transcript.parents.has(uuid))
+    // "Summarize from here" keeps what comes before the summary, and names nothing of what that stands for.
+    const last =
+      anchor === record.uuid ? transcript.spoken.at(-1)?.uuid : kept.findLast((uuid) => transcript.parents.has(uuid))
     transcript.compacted.set(textOrEmpty(record.uuid), last ?? textOrEmpty(record.logicalParentUuid))
   }
 }
