@@ -89,12 +89,13 @@ export function createPaneLinks(deps: PaneLinkDeps) {
   /** Records that the pane runs its session, and claims the conversation for it. */
   async function record(pane: PaneLink, knownPath?: string): Promise<void> {
     const { paneId, cwd, sessionId, conversationId: before } = pane
-    const told = pane.file?.includes(sessionId) ? pane.file : undefined
-    const path = knownPath ?? (await deps.locate(pane, { cwd, env: pane.storeEnv })) ?? told
+    const located = knownPath ?? (await deps.locate(pane, { cwd, env: pane.storeEnv }))
     const conversationId = await conversationOf(pane)
     // The pane may have ended, or gone on in yet another session.
     if (panes.get(paneId) !== pane || pane.sessionId !== sessionId) return
     pane.conversationId = conversationId
+    // The program may have said it meanwhile.
+    const path = located ?? (pane.file?.includes(sessionId) ? pane.file : undefined)
     const lastLaunch = { ...nativeOf(pane), at: pane.spawnAt }
     // Also that it is the usual one again: the conversation is opened later with the account that it had last.
     const entry = { ...sourceOfPane(pane, path), accountId: pane.accountId }

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { SESSION_STORES } from '#main/programs/sessions'
 import { isHandshake } from '#shared/programs/canon'
 import type { SpawnOptions } from '#shared/programs/terminals'
 import { createWorld, PROJECT } from '../test-world.ts'
@@ -256,13 +257,18 @@ test('it is remembered where the session of a pane was kept, and nothing of one 
   expect(await conversations.fileOf({ provider: 'claude', sessionId })).toBe(file)
 })
 
-test('a session in a folder that nobody names is found where its program keeps it, though the pane hears of it later', async () => {
-  const { start, conversations, claude } = withPanes()
-  await start('p1', { agentSessionId: claude.sessionId })
-  const sessionId = 'fedcba98-7654-4321-8765-0123456789ab'
-  const file = join(claude.path, '../../..', `${sessionId}.jsonl`)
-  writeFileSync(file, '{}\n')
-  await conversations.panes.noteFile('p1', file)
-  await conversations.panes.noteSession('p1', sessionId)
-  expect(await conversations.fileOf({ provider: 'claude', sessionId })).toBe(file)
-})
+test.each(['before the pane hears of it', 'while it is looked for'])(
+  'a session in a folder that nobody names is found where its program keeps it, which is told %s',
+  async (when) => {
+    const { start, conversations, claude } = withPanes()
+    await start('p1', { agentSessionId: claude.sessionId })
+    const sessionId = 'fedcba98-7654-4321-8765-0123456789ab'
+    const file = join(claude.path, '../../..', `${sessionId}.jsonl`)
+    writeFileSync(file, '{}\n')
+    const tell = () => conversations.panes.noteFile('p1', file)
+    if (when.startsWith('before')) await tell()
+    else vi.spyOn(SESSION_STORES.claude, 'locateForPane').mockImplementationOnce(async () => void (await tell()))
+    await conversations.panes.noteSession('p1', sessionId)
+    expect(await conversations.fileOf({ provider: 'claude', sessionId })).toBe(file)
+  },
+)
