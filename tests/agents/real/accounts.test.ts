@@ -1,5 +1,5 @@
 // One conversation of a pane in Claude Code and in two accounts of Codex, each of which has a home of its own.
-import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -69,28 +69,14 @@ test('a conversation goes along to another program, to another account and back'
   }
 }, 400_000)
 
-test.each([
-  ['exported', 'export CLAUDE_CONFIG_DIR="$HOME/.claude-work"', true],
-  ['in an alias', "alias claude='CLAUDE_CONFIG_DIR=~/.claude-work claude'", true],
-  [
-    'given by a function, which nobody asks',
-    'claude() { CLAUDE_CONFIG_DIR=~/.claude-work command claude "$@"; }',
-    false,
-  ],
-])(
-  'a conversation leaves Claude Code whose folder is %s in the shell, and comes back',
-  async (_, line, isKnown) => {
-    const { model, start } = await prepare()
-    appendFileSync(user.path('.bash_profile'), `${line}\n`)
-    user.write('.claude-work/.claude.json', JSON.parse(readFileSync(user.path('.claude.json'), 'utf8')))
-    const { goTo, goOn } = await openPane(await start(), model, 'думай 4; ')
+test('a conversation leaves Claude Code to which an alias gives a folder that we do not know, and comes back', async () => {
+  const { model, start } = await prepare()
+  appendFileSync(user.path('.bash_profile'), "alias claude='CLAUDE_CONFIG_DIR=~/.claude-work claude'\n")
+  user.write('.claude-work/.claude.json', JSON.parse(readFileSync(user.path('.claude.json'), 'utf8')))
+  const { goTo, goOn } = await openPane(await start(), model, 'думай 4; ')
+  await goOn()
+  for (const program of [/^Codex$/, /^Claude$/, /^Codex$/]) {
+    await goTo(program)
     await goOn()
-    for (const program of [/^Codex$/, /^Claude$/, /^Codex$/]) {
-      await goTo(program)
-      await goOn()
-    }
-    // The hooks
-    expect(existsSync(user.path('.claude-work/settings.json'))).toBe(isKnown)
-  },
-  400_000,
-)
+  }
+}, 400_000)

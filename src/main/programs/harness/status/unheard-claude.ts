@@ -7,8 +7,8 @@ import { type CompletedTurn, readCompletedClaudeTurn } from '../transcripts/clau
 
 /**
  * What Claude Code has answered in the pane since that time, where none of our hooks run: the user may have switched them off, or
- * a function of his shell or the project may give it a home that we don't know. In its home it notes for each of its running
- * programs in which session that works: "/clear" begins another one.
+ * an alias or the project may give it a home that we don't know. In its home it notes for each of its running programs in which
+ * session that works: "/clear" begins another one.
  */
 export async function unheardAnswer(
   paneId: string,
