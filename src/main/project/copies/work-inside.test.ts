@@ -1,4 +1,5 @@
 import { renameSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { folderAt, initRepo, type TestFolder } from '#main/base/git/testing'
 import { openProject, startCopies } from './testing.ts'
@@ -177,6 +178,23 @@ test('work in worktrees that an agent has made for features is never taken for r
   expect(folderAt(main.home).read('trash/.claude/worktrees/basket/data/a.txt')).toBe('отчёт')
   // Git would refuse while another worktree had it.
   main.git('switch', '-q', 'basket')
+})
+
+test('work in the worktree to which Codex has moved a forked conversation is never taken for released', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  const fork = folderAt(join(main.home, '.codex/worktrees/8946', basename(copy.root)))
+  copy.git('worktree', 'add', '-q', '--detach', fork.root)
+  const release = () => app.ask('pane-a', 'start', { folder: fork.root })
+  expect((await release()).text).not.toContain('worktree')
+
+  fork.write({ 'b.txt': 'корзина' })
+  expect((await release()).text).toContain(`не выпущена: ${fork.root} (ветка`)
+  fork.commit({})
+  const [, step = ''] = /в папке копии: git ([^)]+)/.exec((await release()).text) ?? []
+  copy.git(...step.split(' '))
+  expect((await release()).text).not.toContain('worktree')
+  expect(main.read('b.txt')).toBe('корзина')
 })
 
 test('a worktree begun on edits that the user has taken back since brings only its own work, and then keeps no copy', async () => {

@@ -1,4 +1,4 @@
-import { basename, join, relative, sep } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import {
   branchOf,
   changedEntries,
@@ -10,6 +10,7 @@ import {
   headOf,
   inShell,
   isSameIn,
+  originOf,
   reflogOf,
   repositoriesIn,
   submodulesInIndex,
@@ -75,12 +76,13 @@ export interface WorkApart {
   commits: number
 }
 
-const COPY_OF_PANE = /^p-[0-9a-f]{12}$/
-
-/** The worktree of the repository in which the folder lies, unless that is a pane's copy. */
+/**
+ * The worktree of the repository in which the folder lies, unless that is a pane's copy. Codex gives the copy's own name to the
+ * worktree that it makes for a forked conversation, elsewhere.
+ */
 async function worktreeAround({ repo }: PaneCopy, folder: string): Promise<string[]> {
   const top = folder && (await topLevelOrNone(folder).catch(() => ''))
-  if (!top || COPY_OF_PANE.test(basename(top))) return []
+  if (!top || originOf(top) !== top) return []
   return isInside(join(await commonDirOf(repo), 'worktrees'), await gitDirOf(top)) ? [top] : []
 }
 
