@@ -135,13 +135,41 @@ test('a user without sudo is told so, and nothing of a command is lost on the wa
   )
 })
 
+test('a server can be used whatever shell its user has chosen there, and whatever his start files do', async () => {
+  const root = project({ python3: `#!/bin/sh\necho 'YELTO_RESULT {"a":1}'\n`, given: '' })
+  chmodSync(join(root, 'python3'), 0o755)
+  const sshBinary = () => join(root, 'ssh')
+  const begin = (file: string) => {
+    const says = `for last; do :; done\nprintf %s "$last" > ${root}/given\nPATH=${root}:$PATH\n${file}\neval "$last"\n`
+    writeFileSync(sshBinary(), `#!/bin/sh\n${says}`, { mode: 0o755 })
+  }
+  const script = {
+    RUNTIME_SCRIPT: `touch ${root}/ran\n`,
+    RUNTIME_VERSION: 7,
+    INSTALL_COMMAND: 'cat; echo YELTO_INSTALLED',
+  }
+  const link = createLink({ folder: root, sshBinary, runtime: async () => script })
+  const server = { id: 'own:1', host: '10.0.0.1', port: 22, user: 'root' } as HostingServer
+  begin(`printf '\\033]0;vps\\007'`)
+  expect(await link.host(server, ['info'])).toEqual({ a: 1 })
+  expect((await link.raw(server, `printf '%s' 'a\\b'`)).stdout).toContain('a\\b')
+  // For fish a backslash between quotes has a meaning.
+  expect(readFileSync(join(root, 'given'), 'utf8')).toMatch(/^sh -c (?:'[^'\\]*'|\\['\\])+$/)
+
+  begin('exec sh')
+  await expect(link.ensureScript(server)).rejects.toThrow('запускает другую оболочку')
+  expect(existsSync(join(root, 'ran'))).toBe(false)
+  begin('')
+  await link.ensureScript(server)
+})
+
 test('an earlier script that another computer has put on the server is replaced before the next use', async () => {
   const sshBinary = () => join(folder, 'two-computers')
   const runtime = async () => ({ RUNTIME_SCRIPT: '', RUNTIME_VERSION: 7, INSTALL_COMMAND: 'install' })
   const link = createLink({ folder, sshBinary, runtime })
   const server = { id: 'own:1', host: '10.0.0.1', port: 22, user: 'root' } as HostingServer
   const installed = (version: number) => {
-    const says = `case "$*" in *install) echo YELTO_INSTALLED;; *) echo ${version};; esac`
+    const says = `case "$*" in *install*) echo YELTO_INSTALLED;; *) echo ${version};; esac`
     writeFileSync(sshBinary(), `#!/bin/sh\n${says}\n`, { mode: 0o755 })
   }
   const told: string[] = []
@@ -308,7 +336,7 @@ test.each([
   // In the next run of the application nobody has looked at the server yet.
   for (const run of [service, startService()]) {
     await run.prepare(id)
-    const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replaceAll("'", '') : ''
+    const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replace(/['\\]/g, '') : ''
     expect(asked.trim().replace(/.*(?=setup)/, '')).toBe(expected)
   }
 })

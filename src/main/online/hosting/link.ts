@@ -15,16 +15,30 @@ import {
   sshRun,
 } from './ssh/run.ts'
 
-const SCRIPT = 'python3 /usr/local/lib/yelto-host/yelto-host.py'
-const VERSION_COMMAND = 'cat /usr/local/lib/yelto-host/VERSION 2>/dev/null || echo 0'
+// The server's start files may print something without a line end, such as a title for the terminal.
+const SCRIPT = 'echo; python3 /usr/local/lib/yelto-host/yelto-host.py'
+const VERSION_COMMAND = 'echo; cat /usr/local/lib/yelto-host/VERSION 2>/dev/null || echo 0'
 const INSTALL_MS = 600_000
 const CHECK_MS = 30_000
 /** Operations on one app wait for each other on the server, up to two minutes: added to the time that each may take. */
 export const APP_LOCK_MS = 150_000
 
+/** The login shell may be fish, for which a backslash between quotes isn't one. */
+const loginShellWord = (text: string) => `'${text.replace(/['\\]/g, "'\\$&'")}'`
+
 /** Many rented servers don't know their own name, of which sudo complains before it does its work. */
 const SUDO_REFUSES = /sudo:(?! unable to resolve host)/
 const NEEDS_ROOT = 'Пользователю сервера нужен sudo без пароля или вход под root'
+
+/**
+ * Start files that begin another shell also do so for a command from here. That shell would run whatever comes to the command's
+ * input, as root: so its first line, which the command itself skips, ends the shell with this status.
+ */
+const OTHER_SHELL = 97
+/** It reads all of its input before it runs a line. */
+const FISH_REFUSES = /^fish: /m
+const STARTS_OTHER_SHELL =
+  'Файл ~/.bashrc на сервере запускает другую оболочку и для команд по SSH. Пусть он делает это только в терминале, например: [ -t 1 ] && exec zsh'
 
 /** The program that works on servers, as this application carries it. */
 export interface HostRuntime {
@@ -79,7 +93,7 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   /** Runs a command as root. */
   async function raw(server: HostingServer, command: string, options?: SshOptions): Promise<SshResult> {
     const target = targetOf(server)
-    const asRoot = target.user === 'root' ? command : `sudo -n sh -c ${shellWord(command)}`
+    const asRoot = `${target.user === 'root' ? '' : 'sudo -n '}sh -c ${loginShellWord(command)}`
     const files = await sshFiles()
     return sshRun(target, files, asRoot, options).catch((error) => {
       if (server.source !== 'cloud' || !(error instanceof SshError)) throw error
@@ -122,10 +136,13 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     const version = await installedVersion(server)
     if (version !== RUNTIME_VERSION || broken.has(server.id)) {
       line(version ? 'Обновляю yelto-host на сервере...' : 'Ставлю yelto-host на сервер...')
-      const result = await raw(server, INSTALL_COMMAND, { input, timeoutMs: INSTALL_MS })
+      const command = `read -r _\n${INSTALL_COMMAND}`
+      const result = await raw(server, command, { input: `exit ${OTHER_SHELL}\n${input}`, timeoutMs: INSTALL_MS })
       if (!result.stdout.includes('YELTO_INSTALLED')) {
         const log = ending(result)
         if (SUDO_REFUSES.test(log)) throw new HostError('SUDO', NEEDS_ROOT, log)
+        if (result.code === OTHER_SHELL || FISH_REFUSES.test(log))
+          throw new HostError('INSTALL_FAILED', STARTS_OTHER_SHELL, log)
         throw new HostError('INSTALL_FAILED', 'Не удалось поставить yelto-host', log)
       }
     }
