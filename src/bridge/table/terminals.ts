@@ -101,6 +101,8 @@ export const terminals = {
   paneSubmitted: request('pane:submitted', list({ paneId }, { text: textOrEmpty })).answers<Delivered | null>(),
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),
+  /** What the pane's program is to get for Ctrl+Enter. */
+  paneCtrlEnter: request('pane:ctrlEnter', list({ paneId })).answers<string>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
   /**
    * Who gets what the user types into a pane whose program starts. Answers once the stage is another than the known one.

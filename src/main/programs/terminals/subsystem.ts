@@ -192,6 +192,15 @@ export function createTerminals(deps: TerminalsDeps) {
     /** Types into the pane for the application; false when it has no process. */
     sendText,
 
+    /** Presses the key by which the pane's program sends what stands in its input line; false when it has no process. */
+    sendBy(paneId: string, key: string): boolean {
+      if (!backend().has(paneId)) return false
+      events.emit('pressed', paneId)
+      backend().write(paneId, key)
+      events.emit('submitted', paneId, '')
+      return true
+    },
+
     /**
      * The same for a shell. One that takes no pastes would run their marks as a part of the first line, and each line as it
      * comes. `runs`: an Enter follows, if only later; without one no line may run.

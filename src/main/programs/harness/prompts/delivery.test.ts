@@ -7,6 +7,7 @@ import { CODEX, GEMINI, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
 import { asksInRow, goalStopped, type InputState, shortPastes, showsPart, showsTyped } from './readiness.ts'
+import { CTRL_ENTER } from './send-key.ts'
 
 /** The program finishes an answer. */
 const ANSWER = '• Готово'
@@ -20,6 +21,7 @@ const undisturbed = {
   offScreen: false,
   lacksInputLine: false,
   lastEnter: undefined as 'taken' | 'kept' | undefined,
+  ownSendKeys: [] as string[],
   atShell: false as boolean | undefined,
   isShellPane: false,
   takesPastes: true,
@@ -65,6 +67,7 @@ beforeEach(() => {
       goalStopped: () => goalStopped(screen.harness, screen.rows),
       showsPart: () => showsPart(screen.rows),
       lastEnter: () => screen.lastEnter,
+      ownSendKeys: () => screen.ownSendKeys,
       restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
@@ -78,6 +81,10 @@ beforeEach(() => {
     {
       takesPastes: () => screen.takesPastes,
       typeText: (_paneId, text) => typed.push({ at: Date.now(), text, enter: false }) > 0,
+      sendBy(_paneId, key) {
+        onEnter()
+        return typed.push({ at: Date.now(), text: key, enter: true }) > 0
+      },
       sendCommands: (_paneId, text, enter) => typed.push({ at: Date.now(), text: `${text} (commands)`, enter }) > 0,
       sendText(_paneId, text, enter) {
         if (enter) onEnter()
@@ -245,6 +252,28 @@ test.each([
   const typesFrom = held![1]
   expect(typesFrom - pressed[0]!).toBeLessThanOrEqual(2500)
   expect(typesFrom - pressed.findLast((at) => at < typesFrom)!).toBeGreaterThanOrEqual(450)
+})
+
+test('a prompt goes by the key by which the user sends, and by Enter if the program does not know that key yet', async () => {
+  Object.assign(screen, { input: 'free', ownSendKeys: ['\x1b\r'], lastEnter: 'kept' })
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 100)
+  onEnter = () =>
+    Object.assign(screen, { output: `${Date.now()}`, input: typed.at(-1)?.text === '\x1b\r' ? 'free' : 'draft' })
+  expect((await timed(prompts.submit('p', 'задача', { skipWait: true })))[0]).toEqual(OK)
+  expect(typed.map(({ text }) => text)).toEqual(['задача', '\x1b\r', ''])
+})
+
+test('what the human sends by a key of his own has left his line', () => {
+  Object.assign(screen, { input: 'free', ownSendKeys: [CTRL_ENTER] })
+  const sentBy = (key: string) => {
+    prompts.noteTyped('p', 'почини вход')
+    prompts.noteTyped('p', key)
+    return prompts.sentLine('p')
+  }
+  expect([sentBy('\x1b\r'), sentBy(CTRL_ENTER)]).toEqual([undefined, 'почини вход\nпочини вход'])
+  const given = prompts.ctrlEnter('p')
+  screen.ownSendKeys = []
+  expect([given, prompts.ctrlEnter('p')]).toEqual([CTRL_ENTER, '\r'])
 })
 
 test('who stops a program that has not taken a prompt gets no further Enter', async () => {

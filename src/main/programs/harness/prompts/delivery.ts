@@ -16,6 +16,7 @@ import {
 } from '#shared/programs/terminals'
 import type { GoalStop } from '../screens/codex.ts'
 import type { InputState } from './readiness.ts'
+import { CTRL_ENTER, withEnter } from './send-key.ts'
 import {
   afterKeys,
   asPrompt,
@@ -145,6 +146,8 @@ export interface ReadinessProbe {
   asksForTrust(paneId: string): Promise<boolean>
   /** What became of an Enter whose text still stands in the input box: the program has it, or made a line end of it. */
   lastEnter(paneId: string): 'taken' | 'kept' | undefined
+  /** The keys by which the user has his program send, if Enter doesn't: in general, or this text. */
+  ownSendKeys(paneId: string, text?: string): readonly string[]
   /** The program is at rest, and its input box holds exactly this text. */
   restsWith(paneId: string, text: string): boolean
   /** the pane's latest raw output */
@@ -170,6 +173,8 @@ interface Keyboard {
   typeText(paneId: string, text: string): boolean
   /** Types a text into a pane; false when it has no process. */
   sendText(paneId: string, text: string, enter: boolean): boolean
+  /** Presses the key by which the pane's program sends. */
+  sendBy(paneId: string, key: string): boolean
   /** The same for a shell. `runs`: the Enter is still to come. */
   sendCommands(paneId: string, text: string, enter: boolean, runs: boolean): boolean
   /** Lets the human's keys wait until the answered function is called. What he typed is dropped when he `isAsked` something. */
@@ -336,7 +341,8 @@ export class PromptDelivery {
   }
 
   /** The human typed into the pane. */
-  noteTyped(paneId: string, data: string): void {
+  noteTyped(paneId: string, keys: string): void {
+    const data = withEnter(keys, () => this.probe.ownSendKeys(paneId))
     const now = this.clock.now()
     this.promptAside(paneId, sendsLine(data))
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)
@@ -351,6 +357,11 @@ export class PromptDelivery {
     else this.endLine(paneId)
     if (isEdited(this.edited.has(paneId), data)) this.edited.add(paneId)
     else this.edited.delete(paneId)
+  }
+
+  /** What the pane's program gets for Ctrl+Enter: an Enter, as in most terminals, unless the user sends by that key. */
+  ctrlEnter(paneId: string): string {
+    return this.probe.ownSendKeys(paneId).includes(CTRL_ENTER) ? CTRL_ENTER : '\r'
   }
 
   /** The human presses Tab in Codex: his line waits for the end of the turn, unless the key completes a name in it. */
@@ -579,7 +590,7 @@ export class PromptDelivery {
         for (let waited = 0; waited < TAKEN_CEILING_MS && isUnread(); waited += SENT_POLL_MS) {
           await pause(this.clock, SENT_POLL_MS)
         }
-        return (await takes(command)) && !(await this.enter(paneId, command, letHumanType))
+        return (await takes(command)) && !(await this.enter(paneId, command, letHumanType, false))
       }),
     )
   }
@@ -674,7 +685,7 @@ export class PromptDelivery {
     if (!this.typed.delete(paneId)) return refused(ENDED)
     if (signal?.aborted) return refused(STOPPED)
     this.remember(paneId, prompt)
-    const obstacle = await this.enter(paneId, prompt, letHumanType)
+    const obstacle = await this.enter(paneId, prompt, letHumanType, takesCommands)
     if (obstacle) return refused(obstacle)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
     this.taking.set(paneId, taken)
@@ -685,7 +696,13 @@ export class PromptDelivery {
    * Presses Enter, and again when the program has made a line end of it, until the human types: another one could send what
    * he writes. Answers why the text was not seen to go.
    */
-  private async enter(paneId: string, text: string, letHumanType: LetHumanType): Promise<Obstacle | undefined> {
+  private async enter(
+    paneId: string,
+    text: string,
+    letHumanType: LetHumanType,
+    atShell: boolean,
+  ): Promise<Obstacle | undefined> {
+    const [ownKey] = atShell ? [] : this.probe.ownSendKeys(paneId, text)
     const begun = this.clock.now()
     const hasTyped = () => (this.typedAt.get(paneId) ?? begun) > begun
     const waits = (waited: number) => {
@@ -696,7 +713,9 @@ export class PromptDelivery {
       const hadText = this.inputState(paneId) === 'draft'
       const hadAside = this.promptAside(paneId) !== ''
       this.entering.set(paneId, text)
-      const isPressed = this.keyboard.sendText(paneId, '', true)
+      // The user may have chosen his key since the program has read its settings.
+      const sendsByOwn = ownKey !== undefined && presses % 2 === 0
+      const isPressed = sendsByOwn ? this.keyboard.sendBy(paneId, ownKey) : this.keyboard.sendText(paneId, '', true)
       this.entering.delete(paneId)
       if (!isPressed) return NO_PROGRAM
       const fate = await this.textSent(paneId, { before, hadText, hadAside }, waits)

@@ -24,6 +24,7 @@ import {
   showsPart,
   showsTyped,
 } from './readiness.ts'
+import { ownSendKeys } from './send-key.ts'
 import { folderInPane, programInShell, shellTakesInput } from './waiting-shell.ts'
 
 export interface ProbeSources {
@@ -82,6 +83,7 @@ export const createReadinessProbe = (sources: ProbeSources): ReadinessProbe => {
       return asksForTrust(rows(paneId) ?? []) && !(await shellTakesInput(paneId))
     },
     lastEnter: (paneId) => read(paneId, lastEnter) ?? undefined,
+    ownSendKeys: (paneId, text) => ownSendKeys(paneHarness(paneId), sessionOf(paneId)?.storeEnv, text),
     // A program that has only started has no status yet.
     restsWith: (paneId, text) =>
       (statusOf(paneId)?.status ?? 'idle') === 'idle' &&

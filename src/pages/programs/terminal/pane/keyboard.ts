@@ -4,6 +4,7 @@ import { harnessOf } from '#shared/programs/harness'
 import type { PaneCore } from './core.ts'
 import { isKeyPress, type KeyAction, keyAction } from './keys.ts'
 import { nativeSequence } from './native-keys.ts'
+import { ask } from './process.ts'
 import type { TextField } from './text-field.ts'
 
 /** Puts the pane's own keys in front of the widget's. */
@@ -52,6 +53,12 @@ export function takeKeys(core: PaneCore, field: TextField): void {
         // Nothing to select, or selected already: QEMU, picocom and screen are commanded by this key.
         term.clearSelection()
         return false
+      }
+      case 'ctrlEnter': {
+        if (core.sleep.takesInput) return false
+        const fillPlace = input.order.reserve()
+        void ask(yelto.paneCtrlEnter(paneId)).then((data = '\r') => fillPlace(() => term.input(data, true)))
+        return true
       }
       case 'search':
         core.search.open()

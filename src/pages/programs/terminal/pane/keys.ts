@@ -13,6 +13,8 @@ export type KeyAction =
   | { do: 'copy'; keep: boolean }
   | { do: 'cut'; erase: string }
   | { do: 'select' }
+  /** An Enter, unless the user has his agent program send by Ctrl+Enter. */
+  | { do: 'ctrlEnter' }
   | { do: 'repaint' }
   | { do: 'search' }
   /** Taken, and nothing happens. */
@@ -61,9 +63,8 @@ export function keyAction(event: KeyboardEvent, scene: KeyScene): KeyAction {
   }
   if (key === 'Insert' && shiftKey && bare) return { do: 'paste', source: 'shift-insert' }
   if (key === ' ' && (ctrlKey || altKey) && !metaKey) return scene.inProgram() ? WIDGET : { do: 'type', text: ' ' }
-  if (key === 'Enter' && shiftKey && bare && NEW_LINE_HARNESSES.includes(scene.harness ?? '')) {
-    return { do: 'type', text: '\n' }
-  }
+  const isAgentsEnter = key === 'Enter' && !altKey && !metaKey && NEW_LINE_HARNESSES.includes(scene.harness ?? '')
+  if (isAgentsEnter && shiftKey !== ctrlKey) return shiftKey ? { do: 'type', text: '\n' } : { do: 'ctrlEnter' }
   const erases = key === 'Backspace' || key === 'Delete'
   if (bare && (erases || isPrintable(key)) && scene.hasSelection()) {
     const erase = scene.eraseSelection()

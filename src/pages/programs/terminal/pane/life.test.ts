@@ -494,6 +494,21 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
   expect([selected, sent.length]).toEqual(['', 2])
 })
 
+test.each([
+  ['the key by which the user sends', async () => '\x1b[13;5u', '\x1b[13;5u'],
+  ['an Enter where that can’t be told', () => Promise.reject(new Error('no answer')), '\r'],
+])('Ctrl+Enter in an agent is %s, and the next letters come behind it', async (_, paneCtrlEnter, sent) => {
+  const { bridge, pressKey, type } = await open({ pane: { agent: 'claude' }, bridge: { ...live(), paneCtrlEnter } })
+  vi.mocked(bridge.ptyInput).mockClear()
+  expect(pressKey({ key: 'Enter', ctrlKey: true })).toBe(false)
+  type('next')
+  await pass(1)
+  expect(vi.mocked(bridge.ptyInput).mock.calls).toEqual([
+    ['p1', sent],
+    ['p1', 'next'],
+  ])
+})
+
 /** By the screen and by the keys, what goes to another pane, and whether it leaves this one. */
 const TYPED_TEXTS: [string, shown: string, text: string, moved: string | undefined, isErased: boolean][] = [
   ['as it stands there', 'почини вход', '', 'почини вход', true],
