@@ -55,6 +55,8 @@ export const terminals = {
   ptySpawnBackground: message('pty:spawnBackground', list({ options })),
   /** With `binary` each character stands for one byte; a text reaches the program as UTF-8. */
   ptyInput: message('pty:input', record({ paneId }, { data: textOrEmpty }, { binary: optional(flag) })),
+  /** Ctrl+Enter in an agent's pane, in order with the other keys: an Enter, unless the user has the program send by it. */
+  paneCtrlEnter: message('pane:ctrlEnter', list({ paneId })),
   ptyResize: message('pty:resize', record({ paneId }, { cols }, { rows })),
   ptyKill: message('pty:kill', record({ paneId })),
   ptyHas: request('pty:has', list({ paneId })).answers<boolean>(),
@@ -101,8 +103,6 @@ export const terminals = {
   paneSubmitted: request('pane:submitted', list({ paneId }, { text: textOrEmpty })).answers<Delivered | null>(),
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),
-  /** What the pane's program is to get for Ctrl+Enter. */
-  paneCtrlEnter: request('pane:ctrlEnter', list({ paneId })).answers<string>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
   /**
    * Who gets what the user types into a pane whose program starts. Answers once the stage is another than the known one.

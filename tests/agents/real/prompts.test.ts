@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { SpawnOptions } from '#main/programs/terminals'
 import { pickMention } from '../../../src/pages/browser/agents/pick-words.ts'
-import { PANE, startPanes } from './panes.ts'
+import { PANE, type RealPanes, startPanes } from './panes.ts'
 import { configure, OPENCODE } from './turns.ts'
 
 /** An Enter alone would complete them, begin a new line, or have the shell or the program itself run them. */
@@ -42,45 +42,57 @@ test.each<[string, Partial<SpawnOptions>]>([
   await panes.until(() => heard().includes(next))
 })
 
+const ctrlEnter = ({ harness }: RealPanes) => harness.requests['pane:ctrlEnter'](PANE)
+const altEnter = ({ press }: RealPanes) => press('\x1b\r')
 const newLine = { enter: 'chat:newline', 'ctrl+enter': 'chat:submit' }
 
-test.each<[string, Partial<SpawnOptions>, file: string, settings: string, key: string]>([
+test.each<[string, Partial<SpawnOptions>, file: string, settings: string, send: (panes: RealPanes) => void]>([
   [
     'Claude Code',
     { agent: 'claude' },
     '.claude/keybindings.json',
     JSON.stringify({ bindings: [{ context: 'Chat', bindings: newLine }] }),
-    '\x1b[13;5u',
+    ctrlEnter,
   ],
   [
     'Codex',
     { agent: 'codex' },
     '.codex/config.toml',
     '\n[tui.keymap]\ncomposer.submit = "alt-enter"\neditor.insert_newline = "enter"\n',
-    '\r',
+    altEnter,
   ],
   [
     'OpenCode',
     { agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[1] },
     '.config/opencode/tui.json',
     JSON.stringify({ keybinds: { input_submit: 'ctrl+return', input_newline: 'return' } }),
-    '\x1b[13;5u',
+    ctrlEnter,
   ],
-])('%s gets prompts by the key by which its user sends', async (_name, options, file, settings, key) => {
-  const panes = await startPanes()
-  onTestFinished(panes.close)
-  configure(panes)
-  mkdirSync(dirname(join(panes.home, file)), { recursive: true })
-  appendFileSync(join(panes.home, file), settings)
-  panes.spawn(options)
-  await panes.until(() => panes.ready())
-  for (const text of ['ответь 1', 'ответь 2,\nпотом 3']) {
-    expect(await panes.submit(text)).toEqual({ ok: true })
-    await panes.until(() => panes.model.requests.some(({ prompts }) => prompts.at(-1)?.trim() === text))
-  }
-  expect(await panes.submit('/clear')).toEqual({ ok: true })
-  expect(panes.harness.requests['pane:ctrlEnter'](PANE)).toBe(key)
-})
+])(
+  '%s gets prompts by the key by which its user sends, and him by hand',
+  async (_name, options, file, settings, send) => {
+    const panes = await startPanes()
+    onTestFinished(panes.close)
+    configure(panes)
+    mkdirSync(dirname(join(panes.home, file)), { recursive: true })
+    appendFileSync(join(panes.home, file), settings)
+    panes.spawn(options)
+    await panes.until(() => panes.ready())
+    const isHeard = (text: string) => () => panes.model.requests.some(({ prompts }) => prompts.at(-1)?.trim() === text)
+    for (const text of ['ответь 1', 'ответь 2,\nпотом 3']) {
+      expect(await panes.submit(text)).toEqual({ ok: true })
+      await panes.until(isHeard(text))
+    }
+    for (const key of ['ответь 4', '\r', 'и 5']) {
+      panes.press(key)
+      await panes.until(() => panes.rows().some((row) => row.includes(key.trim())))
+      await new Promise((resolve) => setTimeout(resolve, 500))
+    }
+    send(panes)
+    await panes.until(isHeard('ответь 4\nи 5'))
+    expect(await panes.submit('/clear')).toEqual({ ok: true })
+  },
+)
 
 test('Claude Code reads the file that the user names, and none that an element of a page does', async () => {
   const panes = await startPanes()

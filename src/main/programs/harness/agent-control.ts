@@ -8,6 +8,7 @@ import { STOP_KEYS } from '#shared/programs/terminals'
 import { paneHarness } from './pane-harness.ts'
 import { PromptDelivery } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
+import { withEnter } from './prompts/send-key.ts'
 import { StartStages } from './prompts/start-stages.ts'
 import { AutoContinue, type AutoContinueDeps } from './resume/auto-continue.ts'
 import type { AgentStatuses } from './status/statuses.ts'
@@ -46,6 +47,7 @@ export function createAgentControl(deps: AgentControlDeps) {
     afterParsed: (paneId, action) => mirror.afterParsed(paneId, action),
   })
   const prompts = new PromptDelivery(probe, clock, terminals)
+  terminals.hearKeys((paneId, keys) => withEnter(keys, () => probe.ownSendKeys(paneId)))
   const starts = new StartStages({
     rows: (paneId) => mirror.rows(paneId) ?? [],
     isEnding: terminals.isEnding,

@@ -221,7 +221,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
         await new Promise<void>((resolve) => terminals.mirror.afterParsed(paneId, resolve))
         return { ...(terminals.has(paneId) ? prompts.draftFor(paneId) : known), queued: await queued }
       },
-      'pane:ctrlEnter': (paneId) => prompts.ctrlEnter(paneId),
+      'pane:ctrlEnter': (paneId) => terminals.typeForUser(paneId, prompts.ctrlEnter(paneId)),
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? userProgram(paneId) : ''),
       'pty:folder': (paneId) => (paneId ? folderInPane(paneId) : ''),

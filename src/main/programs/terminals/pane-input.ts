@@ -22,6 +22,9 @@ export class PaneInput {
   /** by pane, while the application types a text there that must stay whole */
   private readonly turns = new Map<string, Turn>()
 
+  /** What the human's keys mean to the pane's program, and are heard as. It gets them as they are. */
+  meaningOf = (_paneId: string, keys: string): string => keys
+
   constructor(
     private readonly backend: () => PtyBackend,
     private readonly events: Events<TerminalEvents>,

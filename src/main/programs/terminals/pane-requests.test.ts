@@ -73,6 +73,15 @@ test.each([
   expect(input.mock.calls).toEqual(human ? [['t1', data, touched]] : [])
 })
 
+test('a key by which the user sends is heard as an Enter, and reaches the program as it is', () => {
+  const { requests, backend, hearKeys, on } = start()
+  const input = vi.fn()
+  on('input', input)
+  hearKeys((paneId, keys) => (paneId === 't1' && keys === '\x1b\r' ? '\r' : keys))
+  requests['pty:input']({ paneId: 't1', data: '\x1b\r', binary: false })
+  expect([input.mock.calls, backend.write.mock.calls]).toEqual([[['t1', '\r', true]], [['t1', '\x1b\r']]])
+})
+
 test('keys wait in order while the application types, unless they are to stop the program', () => {
   const { requests, backend, holdKeys, on } = start()
   const heard: string[] = []

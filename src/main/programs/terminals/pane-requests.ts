@@ -50,8 +50,9 @@ export function paneRequests({ backend, input, mirror, output, watchers, files, 
       if (turnsWheel(data)) events.emit('scrolled', paneId)
       const write = () => input.write(paneId, binary ? Buffer.from(data, 'latin1') : data)
       if (!isTypedByHuman(data)) return write()
-      input.inTurn(paneId, data, () => {
-        events.emit('input', paneId, data, typesText(data))
+      const keys = input.meaningOf(paneId, data)
+      input.inTurn(paneId, keys, () => {
+        events.emit('input', paneId, keys, typesText(keys))
         write()
       })
     },

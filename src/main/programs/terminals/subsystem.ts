@@ -186,6 +186,11 @@ export function createTerminals(deps: TerminalsDeps) {
     /** Types what the user has chosen elsewhere, like keys of his own. */
     typeForUser: (paneId: string, data: string) => subsystem.requests['pty:input']({ paneId, data, binary: false }),
 
+    /** Has `input` tell what `meaning` makes of the human's keys. */
+    hearKeys(meaning: PaneInput['meaningOf']) {
+      input.meaningOf = meaning
+    },
+
     /** Lets the keys of the human wait while the application types; ends with the answered function. */
     holdKeys: (paneId: string, isAsked: () => boolean) => input.hold(paneId, isAsked),
 

@@ -263,17 +263,12 @@ test('a prompt goes by the key by which the user sends, and by Enter if the prog
   expect(typed.map(({ text }) => text)).toEqual(['задача', '\x1b\r', ''])
 })
 
-test('what the human sends by a key of his own has left his line', () => {
-  Object.assign(screen, { input: 'free', ownSendKeys: [CTRL_ENTER] })
-  const sentBy = (key: string) => {
-    prompts.noteTyped('p', 'почини вход')
-    prompts.noteTyped('p', key)
-    return prompts.sentLine('p')
-  }
-  expect([sentBy('\x1b\r'), sentBy(CTRL_ENTER)]).toEqual([undefined, 'почини вход\nпочини вход'])
-  const given = prompts.ctrlEnter('p')
-  screen.ownSendKeys = []
-  expect([given, prompts.ctrlEnter('p')]).toEqual([CTRL_ENTER, '\r'])
+test('Ctrl+Enter is an Enter for the program unless its user sends by it', () => {
+  const given = [[], ['\x1b\r'], [CTRL_ENTER]].map((ownSendKeys) => {
+    Object.assign(screen, { ownSendKeys })
+    return prompts.ctrlEnter('p')
+  })
+  expect(given).toEqual(['\r', '\r', CTRL_ENTER])
 })
 
 test('who stops a program that has not taken a prompt gets no further Enter', async () => {

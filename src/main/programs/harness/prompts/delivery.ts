@@ -16,7 +16,7 @@ import {
 } from '#shared/programs/terminals'
 import type { GoalStop } from '../screens/codex.ts'
 import type { InputState } from './readiness.ts'
-import { CTRL_ENTER, withEnter } from './send-key.ts'
+import { CTRL_ENTER } from './send-key.ts'
 import {
   afterKeys,
   asPrompt,
@@ -341,8 +341,7 @@ export class PromptDelivery {
   }
 
   /** The human typed into the pane. */
-  noteTyped(paneId: string, keys: string): void {
-    const data = withEnter(keys, () => this.probe.ownSendKeys(paneId))
+  noteTyped(paneId: string, data: string): void {
     const now = this.clock.now()
     this.promptAside(paneId, sendsLine(data))
     if (now - (this.typedAt.get(paneId) ?? Number.NEGATIVE_INFINITY) >= PAUSE_MS) this.beginKeys(paneId)

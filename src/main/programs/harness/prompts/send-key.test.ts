@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { folderAt } from '#main/base/git/testing'
 import type { HarnessId } from '#shared/programs/harness'
-import { CTRL_ENTER, ownSendKeys } from './send-key.ts'
+import { CTRL_ENTER, ownSendKeys, withEnter } from './send-key.ts'
 
 const ALT_ENTER = '\x1b\r'
 const chat = (bindings: object) => JSON.stringify({ bindings: [{ context: 'Chat', bindings }] })
@@ -28,4 +28,13 @@ test.each<[HarnessId, file: string, text: string, keys: string[]]>([
   const env = { CLAUDE_CONFIG_DIR: folder, CODEX_HOME: folder, OPENCODE_CONFIG_DIR: folder }
   expect(ownSendKeys(harness, env)).toEqual(keys)
   expect(ownSendKeys(harness, env, '/clear')).toEqual(harness === 'claude' ? keys : [])
+})
+
+test.each([
+  ['\x1b\r', [ALT_ENTER], '\r'],
+  [CTRL_ENTER, [ALT_ENTER, CTRL_ENTER], '\r'],
+  ['\x1b\r', [], '\x1b\r'],
+  ['\x1b\r', [CTRL_ENTER], '\x1b\r'],
+])('%j means to a program whose user sends by %j: %j', (keys, own, meaning) => {
+  expect(withEnter(keys, () => own)).toBe(meaning)
 })

@@ -38,7 +38,7 @@ const CHOSEN: Partial<Record<HarnessId, (env: Env) => unknown[]>> = {
 
 /** What a terminal sends for a key such as "ctrl+enter"; nothing for one that isn't Enter, or that the system may not hand on. */
 function sequenceOf(key: unknown): string | undefined {
-  const [name = '', ...held] = `${key}`.trim().toLowerCase().split(/[+-]/).reverse()
+  const [name = '', ...held] = textOrEmpty(key).trim().toLowerCase().split(/[+-]/).reverse()
   if (!/^(?:enter|return)$/.test(name) || !held.every((each) => each in HELD)) return undefined
   const sum = held.reduce((before, each) => before + (HELD[each] ?? 0), 0)
   if (sum === 0) return ENTER

@@ -16,6 +16,8 @@ export interface Input {
   /** The only way to the process. */
   sendInput(data: string): void
   onTypedData(data: string): void
+  /** Whether the Enter that the widget may bring next comes from Ctrl+Enter. */
+  noteCtrlEnter(isNext: boolean): void
   /** A paste takes its place here before its text is known. */
   readonly order: TypingOrder
   /** A text that the pane types in place of a key that it took from the widget. */
@@ -32,6 +34,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
   const { paneId, page, state, widget } = core
   const { term } = widget
   const order = new TypingOrder()
+  let isCtrlEnter = false
   let revision = 0
   let recent = ''
   let recentAt = Number.NEGATIVE_INFINITY
@@ -40,12 +43,14 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
   /** Runs only while there is something to report: the timers of twenty idle panes would keep the page awake. */
   let statsTimer: ReturnType<typeof setTimeout> | undefined
 
-  const sendInput = (data: string): void => {
+  const sendInput = (data: string, withCtrl = false): void => {
     if (!isTerminalReport(data)) {
       revision++
       core.inputBox.noteInput(data)
     }
-    if (isBinaryReport(data)) yelto.ptyInput(paneId, data, true)
+    // Told in its place among the other keys, and not asked for: they would have to wait for the answer.
+    if (withCtrl) yelto.paneCtrlEnter(paneId)
+    else if (isBinaryReport(data)) yelto.ptyInput(paneId, data, true)
     else yelto.ptyInput(paneId, data)
   }
 
@@ -102,10 +107,11 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     }
     // At once: the text field may bring the same text while this still waits for its turn.
     remember(data)
-    order.add(() => take(data))
+    const withCtrl = isCtrlEnter && data === '\r'
+    order.add(() => take(data, withCtrl))
   }
 
-  const take = (data: string): void => {
+  const take = (data: string, withCtrl = false): void => {
     const isReport = isTerminalReport(data)
     if (isTypedByHuman(data)) core.sleep.noteTyping()
     if (core.sleep.takesInput && !core.sleep.letsThrough(data)) {
@@ -117,7 +123,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
       return
     }
     if (data === '\r') nameCodexPane()
-    sendInput(data)
+    sendInput(data, withCtrl)
     if (isReport) return
     useStore.getState().markPaneUsed(paneId)
     showPrompt()
@@ -129,6 +135,9 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
   return {
     sendInput,
     onTypedData,
+    noteCtrlEnter(isNext) {
+      isCtrlEnter = isNext
+    },
     order,
     typeKey(text, { counts = false } = {}) {
       if (counts) remember(text)

@@ -4,7 +4,6 @@ import { harnessOf } from '#shared/programs/harness'
 import type { PaneCore } from './core.ts'
 import { isKeyPress, type KeyAction, keyAction } from './keys.ts'
 import { nativeSequence } from './native-keys.ts'
-import { ask } from './process.ts'
 import type { TextField } from './text-field.ts'
 
 /** Puts the pane's own keys in front of the widget's. */
@@ -54,12 +53,6 @@ export function takeKeys(core: PaneCore, field: TextField): void {
         term.clearSelection()
         return false
       }
-      case 'ctrlEnter': {
-        if (core.sleep.takesInput) return false
-        const fillPlace = input.order.reserve()
-        void ask(yelto.paneCtrlEnter(paneId)).then((data = '\r') => fillPlace(() => term.input(data, true)))
-        return true
-      }
       case 'search':
         core.search.open()
         return true
@@ -84,6 +77,7 @@ export function takeKeys(core: PaneCore, field: TextField): void {
       isForMainWindow: (event) => isForMainWindow(page.settings(), event),
       eraseSelection: inputBox.selectionEraseSeq,
     })
+    input.noteCtrlEnter(action.do === 'ctrlEnter')
     if (action.do === 'repaint') repaint()
     if (action.do === 'repaint' || action.do === 'window') return false
     if (!run(action)) {

@@ -13,7 +13,7 @@ export type KeyAction =
   | { do: 'copy'; keep: boolean }
   | { do: 'cut'; erase: string }
   | { do: 'select' }
-  /** An Enter, unless the user has his agent program send by Ctrl+Enter. */
+  /** The widget makes an Enter of it, but the user may have his agent program send by it. */
   | { do: 'ctrlEnter' }
   | { do: 'repaint' }
   | { do: 'search' }

@@ -482,7 +482,8 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
     selectionEraseSeq: () => '',
     selectInputLine: () => (selected = line),
   }
-  const core = { page: { pane: () => ({ agent: 'shell' }), settings: () => ({}) }, widget: { term }, inputBox }
+  const page = { pane: () => ({ agent: 'shell' }), settings: () => ({}) }
+  const core = { page, widget: { term }, input: { noteCtrlEnter() {} }, inputBox }
   takeKeys(core as unknown as Parameters<typeof takeKeys>[0], { composing: false, countSpace() {} })
   const press = () => onKey(new KeyboardEvent('keydown', { key: 'a', code: 'KeyA', ctrlKey: true }))
   press()
@@ -494,19 +495,20 @@ test('Ctrl+A is for the program of a shell when there is nothing to select, and 
   expect([selected, sent.length]).toEqual(['', 2])
 })
 
-test.each([
-  ['the key by which the user sends', async () => '\x1b[13;5u', '\x1b[13;5u'],
-  ['an Enter where that can’t be told', () => Promise.reject(new Error('no answer')), '\r'],
-])('Ctrl+Enter in an agent is %s, and the next letters come behind it', async (_, paneCtrlEnter, sent) => {
-  const { bridge, pressKey, type } = await open({ pane: { agent: 'claude' }, bridge: { ...live(), paneCtrlEnter } })
-  vi.mocked(bridge.ptyInput).mockClear()
-  expect(pressKey({ key: 'Enter', ctrlKey: true })).toBe(false)
-  type('next')
-  await pass(1)
-  expect(vi.mocked(bridge.ptyInput).mock.calls).toEqual([
-    ['p1', sent],
-    ['p1', 'next'],
-  ])
+test('Ctrl+Enter in an agent is told in its place among the keys, and waits for nothing', async () => {
+  const sent: string[] = []
+  const { bridge, pressKey, type } = await open({
+    pane: { agent: 'claude' },
+    bridge: { ...live(), paneCtrlEnter: () => sent.push('Ctrl+Enter') },
+  })
+  vi.mocked(bridge.ptyInput).mockImplementation((_, data) => sent.push(data))
+  // The widget makes the same of both.
+  for (const ctrlKey of [true, false]) {
+    expect(pressKey({ key: 'Enter', ctrlKey })).toBe(true)
+    type('\r')
+    type('next')
+  }
+  expect(sent).toEqual(['Ctrl+Enter', 'next', '\r', 'next'])
 })
 
 /** By the screen and by the keys, what goes to another pane, and whether it leaves this one. */
