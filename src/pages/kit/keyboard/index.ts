@@ -18,6 +18,7 @@ export {
   takeEarlyText,
   takeHome,
 } from './home.ts'
+export { letterOf } from './letter.ts'
 export {
   isInField,
   KEEPS_KEYBOARD,

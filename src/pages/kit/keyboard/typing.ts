@@ -1,3 +1,5 @@
+import { letterOf } from './letter.ts'
+
 /** Whoever types so recently is in the middle of a sentence. */
 const TYPING_MS = 3000
 /** Whoever thinks for so long about the rest of a text writes on without a look at where the keyboard is by then. */
@@ -105,8 +107,8 @@ const isField = (target: EventTarget | null): target is HTMLElement =>
 const isInTerminal = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('.xterm') !== null
 
-export const isPaste = ({ code, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardEvent): boolean =>
-  !defaultPrevented && (ctrlKey || metaKey) && !altKey && code === 'KeyV'
+export const isPaste = (event: KeyboardEvent): boolean =>
+  !event.defaultPrevented && (event.ctrlKey || event.metaKey) && !event.altKey && letterOf(event) === 'v'
 
 const isPlain = ({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => !ctrlKey && !altKey && !metaKey
 
@@ -120,11 +122,12 @@ function noteWriting(event: KeyboardEvent): void {
 }
 
 /** Whether the key sends the text off, drops it or leads away from it. Other keys only move the caret, say. */
-function endsText({ key, code, target, shiftKey, altKey, ctrlKey }: KeyboardEvent): boolean {
+function endsText(event: KeyboardEvent): boolean {
+  const { key, target, shiftKey, altKey, ctrlKey } = event
   // With Shift or Alt, or in an editor, it begins the next line.
   if (key === 'Enter') return !shiftKey && !altKey && !(isField(target) && target.isContentEditable)
   // Escape interrupts an agent there, and the next prompt stays.
-  if (isInTerminal(target)) return ctrlKey && !shiftKey && (code === 'KeyC' || code === 'KeyU')
+  if (isInTerminal(target)) return ctrlKey && !shiftKey && ['c', 'u'].includes(letterOf(event))
   if (key === 'Escape') return true
   return target instanceof Element && target !== document.body && !isField(target)
 }

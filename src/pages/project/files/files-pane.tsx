@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useReducer, useRef, useState } from 'react'
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
+import { letterOf } from '#pages/kit/keyboard'
 import { IconButton, TextInput, Toggle, tip } from '#pages/kit/ui'
 import { useTypedText } from '#pages/model/chats'
 import { holds, showFile, useShownFiles, watchOutside } from '#pages/model/files'
@@ -140,8 +141,9 @@ export function FilesPane(props: PaneBodyProps) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const path = useShownFiles.getState()[pane.id]?.path
     if (event.defaultPrevented || !isMod(event)) return
-    if (event.code === 'KeyS' && path) void useFiles.getState().save(path)
-    else if (event.code === 'KeyP') event.currentTarget.querySelector<HTMLInputElement>('.files-search input')?.select()
+    const letter = letterOf(event)
+    if (letter === 's' && path) void useFiles.getState().save(path)
+    else if (letter === 'p') event.currentTarget.querySelector<HTMLInputElement>('.files-search input')?.select()
     else return
     event.preventDefault()
   }

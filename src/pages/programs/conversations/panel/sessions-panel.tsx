@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { create } from 'zustand'
 import { Icon } from '#pages/kit/icons'
+import { letterOf } from '#pages/kit/keyboard'
 import { type Anchor, IconButton, TextInput, tip, useClock } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
 import { type SessionListRow, sessionWhen } from '#shared/programs/conversations'
@@ -105,7 +106,7 @@ export function SessionsPanel({ workspace }: { workspace: Workspace }) {
   }
 
   function onPanelKey(event: KeyboardEvent) {
-    if (event.code !== 'KeyF' || !(event.ctrlKey || event.metaKey) || event.altKey) return
+    if (letterOf(event) !== 'f' || !(event.ctrlKey || event.metaKey) || event.altKey) return
     event.preventDefault()
     search.current?.focus()
     search.current?.select()

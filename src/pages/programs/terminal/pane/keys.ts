@@ -1,3 +1,4 @@
+import { letterOf } from '#pages/kit/keyboard'
 import type { PasteSource } from './clipboard.ts'
 
 /** What the pane does with a key before the widget sees it. */
@@ -38,9 +39,6 @@ export interface KeyScene {
 
 const WIDGET: KeyAction = { do: 'widget' }
 const NEW_LINE_HARNESSES = ['claude', 'codex', 'opencode']
-
-/** The key's letter whatever the keyboard layout, so that Ctrl+С is Ctrl+C. */
-const letterOf = ({ code, key }: KeyboardEvent): string => (/^Key([A-Z])$/.exec(code)?.[1] ?? key).toLowerCase()
 
 const isPrintable = (key: string): boolean => [...key].length === 1
 

@@ -204,6 +204,9 @@ describe('keys', () => {
     { keys: 'Ctrl+c', action: widget },
     { keys: 'Ctrl+c', scene: selected, action: { do: 'copy', keep: false } },
     { keys: 'Ctrl+с', more: { code: 'KeyC' }, scene: selected, action: { do: 'copy', keep: false } },
+    // On Dvorak, where the places of these two have I and V elsewhere.
+    { keys: 'Ctrl+c', more: { code: 'KeyI' }, scene: selected, action: { do: 'copy', keep: false } },
+    { keys: 'Ctrl+k', more: { code: 'KeyV' }, action: widget },
     { keys: 'Ctrl+Shift+c', action: { do: 'copy', keep: true } },
     { keys: 'Ctrl+c', scene: { ...selected, mac: true }, action: widget },
     { keys: 'Meta+c', scene: { ...selected, mac: true }, action: { do: 'copy', keep: false } },

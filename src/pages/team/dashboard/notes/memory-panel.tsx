@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
+import { letterOf } from '#pages/kit/keyboard'
 import { Button, IconButton, TextEntry, tip, useFocusBack } from '#pages/kit/ui'
 import { useWorkspaceStatus } from '#pages/model/statuses'
 import type { Workspace } from '#shared/window/state'
@@ -66,8 +67,7 @@ function Notes({ workspace }: { workspace: Workspace }) {
   }, [editor])
 
   function onKeyDown(event: KeyboardEvent) {
-    // By its place, so that it works in the Russian layout too.
-    if (event.code !== 'KeyS' || !(event.ctrlKey || event.metaKey) || event.altKey) return
+    if (letterOf(event) !== 's' || !(event.ctrlKey || event.metaKey) || event.altKey) return
     event.preventDefault()
     if (!event.repeat) void editor.save()
   }

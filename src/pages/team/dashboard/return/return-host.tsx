@@ -1,5 +1,5 @@
 import { comboFromEvent, consume, hotkeyFor, isAltGrText, resolveHotkeyMap } from '#pages/kit/hotkeys'
-import { homePane, isInField, isModifier } from '#pages/kit/keyboard'
+import { homePane, isInField, isModifier, letterOf } from '#pages/kit/keyboard'
 import { isMacPlatform } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
@@ -33,9 +33,9 @@ function isAsked(): boolean {
 
 /** A part of a text, also where an input method makes one of several keys, or a text that is pasted. */
 function isText(event: KeyboardEvent): boolean {
-  const { key, code, target, ctrlKey, altKey, metaKey } = event
+  const { key, target, ctrlKey, altKey, metaKey } = event
   if (isAltGrText(event)) return true
-  if (ctrlKey || metaKey) return code === 'KeyV' && !altKey
+  if (ctrlKey || metaKey) return letterOf(event) === 'v' && !altKey
   if (altKey && !isMacPlatform()) return false
   if (key === ' ' && target instanceof Element && target.matches('button')) return false
   return [...key].length === 1 || key === 'Dead' || key === 'Process'
