@@ -42,8 +42,8 @@ const Resolved = ({ title, allowed, text }: { title: string; allowed: boolean; t
 )
 
 /** Of a question, its words are all that tells what was wanted. */
-function Unanswered({ title, questions = [], resolved }: Request) {
-  const text = `Без ответа${resolved ? '' : RESOLVED_BY.stop}`
+function Unanswered({ title, questions = [], resolved, resolvedBy = 'human' }: Request) {
+  const text = `Без ответа${RESOLVED_BY[resolved ? resolvedBy : 'stop']}`
   if (questions.length === 0) return <Resolved title={title} allowed={false} text={text} />
   return (
     <Card icon="question" title={title} aside={<small>{text}</small>}>
@@ -148,7 +148,7 @@ export function PermissionCard({ item, decide }: PermissionCardProps) {
     // The turn has ended under the user's hands: what he was writing goes on in the input.
     if (isUnread && words) setDraft(chat, withReturned(words, drafts[chat]))
   }, [isOver, isUnread, begun, setBegun, permKind, chat])
-  if (isByNobody) return <Unanswered {...item} />
+  if (isByNobody || (permKind === 'question' && resolvedBy !== 'human')) return <Unanswered {...item} />
   if (resolved) {
     const text = outcome(item, resolved) + RESOLVED_BY[resolvedBy]
     return <Resolved title={title} allowed={resolved.behavior === 'allow'} text={text} />

@@ -248,17 +248,24 @@ test('remarks on a plan that is approved without them wait in the input', async 
   expect(useChatSessions.getState().drafts.c).toBe('без миграции')
 })
 
-test('a question for which the time was up says so, and what was being typed goes on in the input', async () => {
-  const questions = [{ id: 'q', question: 'Какая база?', options: [] }]
-  const asked = asks({ kind: 'question', title: 'Агент спрашивает', questions })
-  const decision = { behavior: 'deny', message: NOBODY_ANSWERED } as const
-  useChatSessions.getState().setDraft('c', '')
-  await show(asked)
-  type(screen.getByRole('textbox'), 'версии 17')
-  const { textContent } = await show(asked, { type: 'permission.resolved', requestId: 'r', by: 'human', decision })
-  expect(textContent).toContain('Агент спрашиваетБез ответаКакая база?')
-  expect(useChatSessions.getState().drafts.c).toBe('версии 17')
-})
+test.each([
+  { why: 'the time was up', by: 'human', message: NOBODY_ANSWERED, told: 'Без ответа' },
+  { why: 'the turn was stopped', by: 'stop', message: undefined, told: 'Без ответа · остановлено' },
+  { why: 'its program ended', by: 'auto', message: 'ход завершён', told: 'Без ответа · правилом' },
+] as const)(
+  'a question that was open when $why says so, and what was being typed goes on in the input',
+  async (end) => {
+    const questions = [{ id: 'q', question: 'Какая база?', options: [] }]
+    const asked = asks({ kind: 'question', title: 'Агент спрашивает', questions })
+    const decision = { behavior: 'deny', message: end.message } as const
+    useChatSessions.getState().setDraft('c', '')
+    await show(asked)
+    type(screen.getByRole('textbox'), 'версии 17')
+    const { textContent } = await show(asked, { type: 'permission.resolved', requestId: 'r', by: end.by, decision })
+    expect(textContent).toContain(`Агент спрашивает${end.told}Какая база?`)
+    expect(useChatSessions.getState().drafts.c).toBe('версии 17')
+  },
+)
 
 const FAILED = { ...END, status: 'error' } as const
 
