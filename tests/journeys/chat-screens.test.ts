@@ -93,10 +93,15 @@ test('a thread: folded tools, a permission card, a picture without words', async
   await turnsEnded(1)
   expect(await transcript().locator('.chat-resolved').textContent()).toMatch(/Разрешено на сессию$/)
 
-  await pickFile(projectFile('a.png', Buffer.from(PNG, 'base64')))
+  const picture = projectFile('a.png', Buffer.from(PNG, 'base64'))
+  await pickFile(picture)
   await button('Отправить').click()
   await turnsEnded(2)
-  expect(lastMessage()).toMatchObject([{ type: 'text', text: 'Смотри вложения.' }, { type: 'image' }])
+  expect(lastMessage()).toMatchObject([
+    { type: 'text', text: 'Смотри вложения.' },
+    { type: 'image' },
+    { text: `[вложение: a.png, картинка, путь ${picture}]` },
+  ])
   await page.locator('.composer .chat-file').waitFor({ state: 'detached' })
 })
 
@@ -133,7 +138,11 @@ test('the composer: a suggestion, a mention, the commands, a pasted screenshot',
   await page.locator('.chat-file').waitFor()
   await say('вот')
   await turnsEnded(1)
-  expect(lastMessage()).toMatchObject([{ text: 'вот' }, { source: { media_type: 'image/png' } }])
+  expect(lastMessage()).toMatchObject([
+    { text: 'вот' },
+    { source: { media_type: 'image/png' } },
+    { text: expect.stringContaining('картинка, путь /') },
+  ])
 })
 
 test('the end of an answer stays in view until the reader goes up, and a long chat has its beginning', async () => {

@@ -22,15 +22,18 @@ function file(name: string, content: string | Buffer | number = '') {
   return path
 }
 
-test('a picture is scaled down, and its copy is what the program gets', async () => {
+test('a picture is scaled down, and its copy is what the program gets, told of the original', async () => {
   const wide = sharp({ create: { width: 4000, height: 1000, channels: 3, background: 'red' } })
-  const { refs, blocks, imagePaths } = await stage(file('снимок.JPG', await wide.jpeg().toBuffer()))
+  const photo = file('снимок.JPG', await wide.jpeg().toBuffer())
+  const { refs, blocks, imagePaths, originals } = await stage(photo, file('a.md'))
   const copy = readFileSync(imagePaths[0]!)
   expect(await sharp(copy).metadata()).toMatchObject({ width: 2000, height: 500 })
-  expect(refs).toEqual([{ name: 'снимок.JPG', path: imagePaths[0], mime: 'image/jpeg', size: copy.length }])
-  expect(blocks).toEqual([
-    { type: 'image', source: { type: 'base64', media_type: 'image/jpeg', data: copy.toString('base64') } },
-  ])
+  expect(originals).toEqual([`[вложение: снимок.JPG, картинка, путь ${photo}]`])
+  expect(refs[0]).toEqual({ name: 'снимок.JPG', path: imagePaths[0], mime: 'image/jpeg', size: copy.length })
+  expect(blocks[0]).toEqual({
+    type: 'image',
+    source: { type: 'base64', media_type: 'image/jpeg', data: copy.toString('base64') },
+  })
 })
 
 test.each([

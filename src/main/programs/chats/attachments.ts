@@ -23,6 +23,8 @@ export interface StagedAttachments {
   refs: AttachmentRef[]
   blocks: ContentBlock[]
   imagePaths: string[]
+  /** The same pictures as the user has them. */
+  originals: string[]
   /** A warning for each file that was not taken. */
   warnings: string[]
 }
@@ -117,7 +119,7 @@ function freePath(folder: string, name: string): string {
 
 /** Copies the files of a turn into the chat's folder and makes of each a block for the program. */
 export async function stageAttachments(chatFolder: string, paths: readonly string[]): Promise<StagedAttachments> {
-  const staged: StagedAttachments = { refs: [], blocks: [], imagePaths: [], warnings: [] }
+  const staged: StagedAttachments = { refs: [], blocks: [], imagePaths: [], originals: [], warnings: [] }
   if (paths.length > MAX_ATTACHMENTS) staged.warnings.push(`вложений больше ${MAX_ATTACHMENTS} — лишние пропущены`)
   const sources = paths.filter((path) => path.trim()).slice(0, MAX_ATTACHMENTS)
   const folder = join(chatFolder, 'attachments')
@@ -138,7 +140,9 @@ export async function stageAttachments(chatFolder: string, paths: readonly strin
       if (stage === stageText && block.type === 'text') inlined += block.text.length
       staged.refs.push(ref)
       staged.blocks.push(block)
-      if (block.type === 'image') staged.imagePaths.push(ref.path)
+      if (block.type !== 'image') continue
+      staged.imagePaths.push(ref.path)
+      staged.originals.push(`[вложение: ${name}, картинка, путь ${source}]`)
     } catch (error) {
       staged.warnings.push(`${basename(source)}: ${fileFailure(error)}`)
     }

@@ -293,7 +293,12 @@ export class Delivery {
     const turn: EngineTurn = { turnId: `t-${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`, text }
     const meta = this.records.get(chatId)
     if (!meta || paths.length === 0) return { turn, refs: [], warnings: [] }
-    const { refs, blocks, imagePaths, warnings } = await stageAttachments(this.deps.storage.dir(meta), paths)
-    return { turn: { ...turn, blocks: [{ type: 'text' as const, text }, ...blocks], imagePaths }, refs, warnings }
+    const { refs, blocks, imagePaths, originals, warnings } = await stageAttachments(this.deps.storage.dir(meta), paths)
+    const attached = {
+      blocks: [{ type: 'text' as const, text }, ...blocks],
+      imagePaths,
+      originals: originals.join('\n'),
+    }
+    return { turn: { ...turn, ...attached }, refs, warnings }
   }
 }

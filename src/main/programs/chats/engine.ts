@@ -22,6 +22,8 @@ export interface EngineTurn {
   blocks?: ContentBlock[]
   /** The pictures among the blocks as files, for programs that take no data. */
   imagePaths?: string[]
+  /** Names these pictures and where the user has them: what is to be renamed or published are not our smaller copies. */
+  originals?: string
   /** What the program may not know of the conversation. Only the model reads it. */
   recall?: string
 }

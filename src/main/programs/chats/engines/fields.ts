@@ -32,10 +32,14 @@ export function withoutSecrets(
 export const reasonOf = ({ behavior, message }: PermissionDecision): string | undefined =>
   behavior === 'deny' && message !== REFUSED ? message : undefined
 
+/** What only the model reads. */
+export const addedTo = ({ originals, recall }: Pick<EngineTurn, 'originals' | 'recall'>): string[] =>
+  [originals, recall].flatMap((text) => text || [])
+
 /** What the human wrote, followed by the attached texts and what the program may not know. */
-export function textsOf({ text, blocks = [], recall }: EngineTurn): string[] {
+export function textsOf({ text, blocks = [], ...turn }: EngineTurn): string[] {
   const texts = blocks.flatMap((block) => (block.type === 'text' && block.text ? [block.text] : []))
-  return [...(texts.length > 0 ? texts : [text]), ...(recall ? [recall] : [])]
+  return [...(texts.length > 0 ? texts : [text]), ...addedTo(turn)]
 }
 
 /** What was allowed for the session is remembered by site: one question takes the agent to dozens of pages. */

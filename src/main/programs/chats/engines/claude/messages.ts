@@ -3,17 +3,17 @@ import { textOnly, textOrEmpty } from '#shared/base'
 import { type ChatEventBody, heardAnswer, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import { elicitationResult } from '../elicitation.ts'
-import { type Fields, siteOf } from '../fields.ts'
+import { addedTo, type Fields, siteOf } from '../fields.ts'
 
 // What is written to Claude Code.
 
 export type PermissionRequest = ChatEventBody<'permission.request'>
 
-export function userMessage({ text, blocks = [], recall }: EngineTurn, sessionId: string) {
+export function userMessage({ text, blocks = [], ...turn }: EngineTurn, sessionId: string) {
   const hasText = blocks.some((block) => block.type === 'text' && block.text === text)
   const needsText = blocks.length === 0 || (text.trim() !== '' && !hasText)
   const content: ContentBlock[] = needsText ? [{ type: 'text', text }, ...blocks] : [...blocks]
-  if (recall) content.push({ type: 'text', text: recall })
+  for (const added of addedTo(turn)) content.push({ type: 'text', text: added })
   return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, session_id: sessionId }
 }
 
