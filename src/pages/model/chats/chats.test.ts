@@ -329,6 +329,15 @@ test('what was begun in an input outlives the application, and so does a message
   expect(input()).toEqual([undefined, undefined])
 })
 
+test('a message whose turn has begun leaves no file in the input, however soon the application ends', async () => {
+  await restart({ chatSend: held<ChatSendResult>().ask })
+  sessions().attach('c', ['/a.png', '/b.txt'])
+  void sessions().send('c', 'вопрос', { attachments: ['/a.png'] })
+  sessions().applyMany([start('t')])
+  const kept = [...profile.values()].join()
+  expect([kept.includes('/a.png'), kept.includes('/b.txt')]).toEqual([false, true])
+})
+
 test('a refused message stands in the input once after a restart', async () => {
   await restart({ chatSend: async () => ({ ok: false, error: 'занят' }) })
   await sessions().send('c', 'вопрос', { attachments: ['/a.png'] })

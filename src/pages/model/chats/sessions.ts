@@ -196,7 +196,11 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
       changed.set(chatId, applyChatEvent(changed.get(chatId) ?? views[chatId] ?? emptyChatView(chatId), event))
       if (event.type === 'turn.start') {
         // What a colleague or a routine sends may begin while the user's own message still waits.
-        if (!event.source) sending = without(sending, chatId)
+        if (!event.source && sending[chatId]) {
+          // Before the message counts as gone: after a crash its files would stand in the input alone.
+          get().detach(chatId, sent.get(chatId)?.attachments ?? [])
+          sending = without(sending, chatId)
+        }
         noteBegun(chatId, [event])
       }
       if (event.type === 'status' && event.detail) {
