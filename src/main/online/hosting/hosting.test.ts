@@ -20,7 +20,7 @@ import { testKeychain } from '#main/base/platform/testing'
 import { trustFolder } from '#main/base/trust'
 import { hidePrivateIn } from '#main/project/copies'
 import { type HostedApp, type HostingServer, hostingAppName, isOutdated, isPaymentPage } from '#shared/online/hosting'
-import { platform } from '#shared/platform'
+import { platform, shellWord } from '#shared/platform'
 import { startCloud } from '../../../../tests/hosting/cloud.ts'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createChecks } from './checks.ts'
@@ -107,7 +107,7 @@ test.each([
 
 test('a user without sudo is told so, and nothing of a command is lost on the way', async () => {
   const sshBinary = () => join(folder, 'ssh')
-  writeFileSync(sshBinary(), '#!/bin/sh\nfor last; do :; done\necho "$last" | sed "s/^sudo -n//" | sh\n', {
+  writeFileSync(sshBinary(), '#!/bin/sh\nfor last; do :; done\nprintf %s "$last" | sed "s/^sudo -n//" | sh\n', {
     mode: 0o755,
   })
   const link = createLink({ folder, sshBinary, runtime: () => import('./server/index.ts') })
@@ -152,13 +152,16 @@ test('a server can be used whatever shell its user has chosen there, and whateve
   const server = { id: 'own:1', host: '10.0.0.1', port: 22, user: 'root' } as HostingServer
   begin(`printf '\\033]0;vps\\007'`)
   expect(await link.host(server, ['info'])).toEqual({ a: 1 })
-  expect((await link.raw(server, `printf '%s' 'a\\b'`)).stdout).toContain('a\\b')
-  // For fish a backslash between quotes has a meaning.
-  expect(readFileSync(join(root, 'given'), 'utf8')).toMatch(/^sh -c (?:'[^'\\]*'|\\['\\])+$/)
+  const signs = `'a\\b'\\''!!\r\n\\\\0041$(c)"`
+  expect((await link.raw(server, `printf %s ${shellWord(signs)}`)).stdout).toContain(signs)
+  // Between quotes, these have a meaning for fish or tcsh.
+  expect(readFileSync(join(root, 'given'), 'utf8')).toMatch(/^sh -c '[^'\\!\n]*' sh '(?:[^'\\!\r\n]|\\0)*'$/)
 
-  begin('exec sh')
-  await expect(link.ensureScript(server)).rejects.toThrow('запускает другую оболочку')
-  expect(existsSync(join(root, 'ran'))).toBe(false)
+  for (const shell of ['exec sh', 'sh']) {
+    begin(shell)
+    await expect(link.ensureScript(server)).rejects.toThrow('запускает другую оболочку')
+    expect(existsSync(join(root, 'ran'))).toBe(false)
+  }
   begin('')
   await link.ensureScript(server)
 })
@@ -324,7 +327,7 @@ test.each([
   const answers = [
     '*203.0.113.7*) echo "Host key verification failed." >&2; exit 255;;',
     `*VERSION*) echo ${version};;`,
-    `*setup*) for last; do :; done; echo "$last" >"$0.setup"; echo 'YELTO_RESULT {}';;`,
+    `*setup*) for last; do :; done; printf %s "$last" >"$0.setup"; echo 'YELTO_RESULT {}';;`,
     `*) echo 'YELTO_RESULT ${info}';;`,
   ]
   const ssh = join(own, 'ssh')
@@ -336,7 +339,7 @@ test.each([
   // In the next run of the application nobody has looked at the server yet.
   for (const run of [service, startService()]) {
     await run.prepare(id)
-    const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replace(/['\\]/g, '') : ''
+    const asked = existsSync(`${ssh}.setup`) ? readFileSync(`${ssh}.setup`, 'utf8').replace(/\\0047|'/g, '') : ''
     expect(asked.trim().replace(/.*(?=setup)/, '')).toBe(expected)
   }
 })

@@ -23,8 +23,14 @@ const CHECK_MS = 30_000
 /** Operations on one app wait for each other on the server, up to two minutes: added to the time that each may take. */
 export const APP_LOCK_MS = 150_000
 
-/** The login shell may be fish, for which a backslash between quotes isn't one. */
-const loginShellWord = (text: string) => `'${text.replace(/['\\]/g, "'\\$&'")}'`
+/**
+ * The command, for whatever login shell: some run what stands after a line end or "!" between quotes, others know a backslash
+ * there. So none of these reaches it, and `printf` puts them back.
+ */
+function forAnyShell(command: string): string {
+  const encoded = command.replace(/['\\!\r\n]/g, (sign) => `\\0${sign.charCodeAt(0).toString(8).padStart(3, '0')}`)
+  return `sh -c 'eval "$(printf %b "$1")"' sh '${encoded}'`
+}
 
 /** Many rented servers don't know their own name, of which sudo complains before it does its work. */
 const SUDO_REFUSES = /sudo:(?! unable to resolve host)/
@@ -32,9 +38,10 @@ const NEEDS_ROOT = 'Пользователю сервера нужен sudo бе
 
 /**
  * Start files that begin another shell also do so for a command from here. That shell would run whatever comes to the command's
- * input, as root: so its first line, which the command itself skips, ends the shell with this status.
+ * input, as root: so its first line ends the shell with this status, and a command that doesn't find the line there ends likewise.
  */
 const OTHER_SHELL = 97
+const END_OTHER_SHELL = `exit ${OTHER_SHELL}`
 /** It reads all of its input before it runs a line. */
 const FISH_REFUSES = /^fish: /m
 const STARTS_OTHER_SHELL =
@@ -93,7 +100,7 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   /** Runs a command as root. */
   async function raw(server: HostingServer, command: string, options?: SshOptions): Promise<SshResult> {
     const target = targetOf(server)
-    const asRoot = `${target.user === 'root' ? '' : 'sudo -n '}sh -c ${loginShellWord(command)}`
+    const asRoot = `${target.user === 'root' ? '' : 'sudo -n '}${forAnyShell(command)}`
     const files = await sshFiles()
     return sshRun(target, files, asRoot, options).catch((error) => {
       if (server.source !== 'cloud' || !(error instanceof SshError)) throw error
@@ -136,8 +143,8 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     const version = await installedVersion(server)
     if (version !== RUNTIME_VERSION || broken.has(server.id)) {
       line(version ? 'Обновляю yelto-host на сервере...' : 'Ставлю yelto-host на сервер...')
-      const command = `read -r _\n${INSTALL_COMMAND}`
-      const result = await raw(server, command, { input: `exit ${OTHER_SHELL}\n${input}`, timeoutMs: INSTALL_MS })
+      const command = `read -r first\n[ "$first" = '${END_OTHER_SHELL}' ] || ${END_OTHER_SHELL}\n${INSTALL_COMMAND}`
+      const result = await raw(server, command, { input: `${END_OTHER_SHELL}\n${input}`, timeoutMs: INSTALL_MS })
       if (!result.stdout.includes('YELTO_INSTALLED')) {
         const log = ending(result)
         if (SUDO_REFUSES.test(log)) throw new HostError('SUDO', NEEDS_ROOT, log)

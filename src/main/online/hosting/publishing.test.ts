@@ -25,7 +25,7 @@ function cutUploads(bytes: number) {
   ssh = join(folder, `ssh-${bytes}`)
   const upload = `mkfifo "$0.$$"; exec 3<>"$0.$$"; ssh "$@" <&3 & head -c ${bytes} >&3; sleep 0.1; kill -9 $!
     echo Connection reset >&2; exit 255`
-  const script = `#!/bin/sh\ncase "$*" in *"'deploy'"* | *YELTO_INSTALLED*) ${upload};; esac\nexec ssh "$@"\n`
+  const script = `#!/bin/sh\ncase "$*" in *deploy* | *YELTO_INSTALLED*) ${upload};; esac\nexec ssh "$@"\n`
   writeFileSync(ssh, script, { mode: 0o755 })
 }
 const mendUploads = () => {
