@@ -167,6 +167,13 @@ test('work in worktrees that an agent has made for features is never taken for r
   expect(text).toContain(`не выпущена: .claude/worktrees/basket (ветка basket), ${login.root} (ветка login).`)
   expect(text).not.toContain('Вне git')
   await app.ask('pane-a', 'done')
+  // A forked conversation goes on where the first was at work.
+  await app.launch('pane-b')
+  expect((await app.ask('pane-b', 'start', { folder: basket.root })).text).toContain(
+    `не выпущена: ${basket.root} (ветка`,
+  )
+  expect((await app.ask('pane-b', 'start', { folder: copy.root })).text).not.toContain('не выпущена')
+  await app.ask('pane-b', 'done')
   await app.closeAll()
   expect(basket.has('c.txt')).toBe(true)
 

@@ -10,7 +10,6 @@ import {
   headOf,
   inShell,
   isSameIn,
-  originOf,
   reflogOf,
   repositoriesIn,
   submodulesInIndex,
@@ -76,13 +75,13 @@ export interface WorkApart {
   commits: number
 }
 
-/**
- * The worktree of the repository in which the folder lies, unless that is a pane's copy. Codex gives the copy's own name to the
- * worktree that it makes for a forked conversation, elsewhere.
- */
+/** Codex gives the same name to the worktree that it makes for a forked conversation, elsewhere. */
+const COPY_OF_PANE = /-worktrees[\\/]p-[0-9a-f]{12}$/i
+
+/** The worktree of the repository in which the folder lies, unless that is a pane's copy. It may lie in another pane's. */
 async function worktreeAround({ repo }: PaneCopy, folder: string): Promise<string[]> {
   const top = folder && (await topLevelOrNone(folder).catch(() => ''))
-  if (!top || originOf(top) !== top) return []
+  if (!top || COPY_OF_PANE.test(top)) return []
   return isInside(join(await commonDirOf(repo), 'worktrees'), await gitDirOf(top)) ? [top] : []
 }
 
