@@ -1,12 +1,13 @@
 // Packages that Python takes from where they are written, as "editable" ones: a project often is one itself.
 import { readFile } from 'node:fs/promises'
-import { delimiter, dirname, isAbsolute, join } from 'node:path'
+import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import { namesIn, pickEnv } from '#shared/platform'
 
 function notesIn(environment: string): string[] {
   const versions = namesIn(join(environment, 'lib')).filter((name) => name.startsWith('python'))
-  const folders = ['Lib', ...versions.map((name) => join('lib', name))].map((path) =>
-    join(environment, path, 'site-packages'),
+  const folders = ['Lib', ...versions.map((name) => join('lib', name))].flatMap((path) =>
+    // Debian has a name of its own for it.
+    ['site-packages', 'dist-packages'].map((name) => join(environment, path, name)),
   )
   return folders.flatMap((folder) => namesIn(folder).map((name) => join(folder, name)))
 }
@@ -20,9 +21,18 @@ async function foldersBy(note: string): Promise<string[]> {
   return [...text.matchAll(/: '([^'\n]+)'/g)].map(([, path = '']) => dirname(path.replaceAll('\\\\', '\\')))
 }
 
+/** The environments whose programs the folder has. pyenv and asdf only choose among theirs when one is called. */
+function environmentsBy(path: string): string[] {
+  const around = dirname(path)
+  if (basename(path) !== 'shims') return [path, around]
+  return ['versions', 'installs/python'].flatMap((name) =>
+    namesIn(join(around, name)).map((version) => join(around, name, version)),
+  )
+}
+
 /** Where the Pythons of these variables look for them. */
 export async function editableWith(env: Readonly<Record<string, string | undefined>>): Promise<string[]> {
-  const onPath = (pickEnv(env, 'PATH') ?? '').split(delimiter).flatMap((path) => [path, dirname(path)])
+  const onPath = (pickEnv(env, 'PATH') ?? '').split(delimiter).flatMap(environmentsBy)
   const environments = new Set([pickEnv(env, 'VIRTUAL_ENV') ?? '', pickEnv(env, 'CONDA_PREFIX') ?? '', ...onPath])
   const notes = [...environments].filter((path) => isAbsolute(path)).flatMap(notesIn)
   const found = await Promise.all([...new Set(notes)].map(foldersBy))

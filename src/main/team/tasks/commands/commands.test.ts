@@ -38,16 +38,22 @@ test('an approved variable that names the project’s folder names that of the t
   expect(output).toBe(`${main.path('../copy/src')}\n`)
 })
 
+const byPath = (root: string) => `import os\n${root}/src\n`
+const byFinder = (root: string) => `MAPPING: dict[str, str] = {'shop': '${root}/src/shop'}`
+
 test.each([
-  ['__editable__.shop-0.1.pth', (root: string) => `import os\n${root}/src\n`],
-  ['__editable___shop_0_1_finder.py', (root: string) => `MAPPING: dict[str, str] = {'shop': '${root}/src/shop'}`],
+  ['env/lib/python3.14/site-packages/__editable__.shop-0.1.pth', 'env/bin', byPath],
+  ['env/lib/python3.14/site-packages/__editable___shop_0_1_finder.py', 'env/bin', byFinder],
+  ['.pyenv/versions/shop/lib/python3.14/site-packages/shop.pth', '.pyenv/shims', byPath],
+  ['.asdf/installs/python/3.14.0/lib/python3.14/site-packages/shop.pth', '.asdf/shims', byPath],
+  ['local/lib/python3.14/dist-packages/easy-install.pth', 'local/bin', byPath],
 ])(
   'a check takes the code of its task where an environment outside has the project installed by %s',
-  async (name, note) => {
+  async (place, programs, note) => {
     const main = testRepo({ 'src/shop/__init__.py': '' })
     main.git('worktree', 'add', '-q', '../copy')
-    main.write({ [`../env/lib/python3.14/site-packages/${name}`]: note(main.root), '../env/bin/python': '' })
-    vi.stubEnv('PATH', [main.path('../env/bin'), process.env.PATH].join(delimiter))
+    main.write({ [`../${place}`]: note(main.root), [`../${programs}/python`]: '' })
+    vi.stubEnv('PATH', [main.path(`../${programs}`), process.env.PATH].join(delimiter))
     onTestFinished(() => void vi.unstubAllEnvs())
     const pathIn = async (folder: string) =>
       (await runQualityCommand(folder, 'echo "$PYTHONPATH"', 0, never())).output.trim()
