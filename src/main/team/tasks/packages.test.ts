@@ -145,6 +145,25 @@ test.each(['poetry.lock', 'Pipfile'])(
   },
 )
 
+test('a check has what the installation of a Python project has written among its sources, as its agent left that', async () => {
+  const project = taskProject({ '.gitignore': '_version.py\n*.so\n', 'src/shop/__init__.py': '' })
+  const core = 'src/shop/_core.cpython-314-x86_64-linux-gnu.so'
+  project.write({ 'src/shop/_version.py': 'version = 2', [core]: 'of the user' })
+  const build = (copy: TestFolder) => {
+    copy.write({ [core]: `not ${copy.read(core)}` })
+    copy.commit({ 'src/shop/core.c': '' })
+  }
+  const agent = taskService(project, build, { packages: taskPackages(trees) })
+  const commands = [`grep 2 src/shop/_version.py && grep 'not of the user' ${core}`]
+  const { id } = await agent.service.create(
+    taskInput(project.root, { quality: { ...quality, commands, maxFixAttempts: 0 } }),
+  )
+  await agent.reaches(id, 'queued')
+  await agent.service.start(id)
+  const { status, error } = await agent.until(id, isOver)
+  expect([status, error, project.read(core)]).toEqual(['done', undefined, 'of the user'])
+})
+
 test('a task that is stopped while packages are copied can go on or be removed at once', async () => {
   let copy = () => {}
   const held = new Promise<void>((resolve) => {

@@ -17,11 +17,19 @@ import type { Tree, TreesOutcome } from './trees.ts'
  */
 const OF_HOOKS = /(?:^|\/)\.husky\/_(?:\/|$)|^\.pre-commit-config\.yaml$/
 
+/**
+ * The installation of a Python project writes its version and what it has compiled among the sources. Without them nothing could
+ * import these.
+ */
+const OF_PYTHON = /(?:^|\/)_{0,2}version_{0,2}\.py$|\.(?:cpython-[\w-]+|abi3)\.so$|\.pyd$/
+
 const holdsPackages = ({ kind }: Tree) => kind === 'packages'
 
 /** What installers have written. */
 const installedFor = async (places: Places): Promise<Tree[]> =>
-  (await neededIn(places)).trees.filter((tree) => holdsPackages(tree) || OF_HOOKS.test(tree.path))
+  (await neededIn(places)).trees.filter(
+    (tree) => holdsPackages(tree) || OF_HOOKS.test(tree.path) || OF_PYTHON.test(tree.path),
+  )
 
 /** By the folder that gets them. */
 const queues = serialQueues()
