@@ -9,22 +9,29 @@ import { isEnvironment } from './contents/packages.ts'
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
+/** The document and what LaTeX leaves beside it, by which the next build is quicker. */
+const OF_TEX =
+  /\.(?:aux|bbl|bcf|blg|fdb_latexmk|fls|idx|ilg|ind|lo[fgt]|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|vrb)$/i
 const LOG_OF_TEX = /^This is [\w-]*TeX/
+/** Chapters of their own have only this one. */
+const AUX_OF_TEX = /^\\relax\b/
 /** Behind the styles of its report. */
 const BY_PYTEST = />pytest-html<\/a>/
 
 const beginningOf = (file: string, end: number) => text(createReadStream(file, { end })).catch(() => '')
 
 /**
- * The checkout has the document as LaTeX has built it there, or the report of a test run. No two builds are alike, and git can't
+ * The checkout has the file as LaTeX has built it there, or the report of a test run. No two builds are alike, and git can't
  * join them.
  */
 export async function isBuiltIn(dir: string, path: string): Promise<boolean> {
   const file = join(dir, path)
-  if (!/\.(?:pdf|html)$/i.test(path) || !(await entryAt(file))?.isFile()) return false
-  if (/html$/i.test(path)) return BY_PYTEST.test(await beginningOf(file, 32_000))
+  const isReport = /\.html$/i.test(path)
+  if (!(isReport || OF_TEX.test(path)) || !(await entryAt(file))?.isFile()) return false
+  if (isReport) return BY_PYTEST.test(await beginningOf(file, 32_000))
+  if (/\.aux$/i.test(path) && AUX_OF_TEX.test(await beginningOf(file, 40))) return true
   // Others may write one by this name beside a document that nobody could build again.
-  return LOG_OF_TEX.test(await beginningOf(file.replace(/pdf$/i, 'log'), 40))
+  return LOG_OF_TEX.test(await beginningOf(file.replace(OF_TEX, '.log'), 40))
 }
 
 /** Files under git that a tool writes anew while the user works, by what stands at their top. He never opens them. */
