@@ -166,8 +166,8 @@ export function createAgentService(deps: AgentServiceDeps) {
       events.emit('claudeHook', post)
       if (post.event === 'Stop' && !post.lastAssistantMessage.trim()) events.emit('unanswered', post.paneId, 'silent')
     },
-    isStartedAnew: async ({ paneId, sessionId, pid }) =>
-      links.paneSession(paneId)?.sessionId !== sessionId && holdsPane(pid, paneId),
+    holdsPane: ({ paneId, pid }) => holdsPane(pid, paneId),
+    isInSession: ({ paneId, sessionId }) => links.paneSession(paneId)?.sessionId === sessionId,
     async beganAnew({ paneId, pid }) {
       // Our own command names the pane.
       if (!(await holdsPane(pid, paneId)) || (await platform.processCommandLine(pid)).includes(paneId)) return

@@ -84,3 +84,32 @@ test('a pane goes on in the conversation that its user has begun by starting Cla
   harness.hooks.claude({ ...post, source: 'clear', sessionId: randomUUID(), pid })
   await vi.waitFor(() => expect(anew.mock.calls).toEqual([told, told]), { timeout: 10_000 })
 })
+
+test('a Claude Code in a tmux that was first opened from a pane does not speak for the one that has the pane', async () => {
+  const { home, terminals, harness, shell, start } = setUp()
+  const paneId = 'pane-1'
+  start(paneId, { agent: 'claude', agentSessionId: randomUUID(), customCommand: '' })
+  await vi.waitFor(() => expect(terminals.has(paneId)).toBe(true), { timeout: 10_000 })
+  const begin = async (file: string) => {
+    terminals.requests['pty:input']({ paneId, data: `bash -c 'echo $$ >${file}; exec sleep 100'\r`, binary: false })
+    return vi.waitFor(() => Number(readFileSync(join(home, file), 'utf8').match(/.+(?=\n)/)![0]), 10_000)
+  }
+  const post = (pid: number, event: string, more = {}) =>
+    harness.hooks.claude({ paneId, event, pid, firedAt: Date.now(), sessionId: randomUUID(), ...more })
+  const isTold = (status: string) =>
+    vi.waitFor(() => expect(harness.statusOf(paneId)).toBe(status), { timeout: 10_000 })
+
+  const first = await begin('first')
+  post(first, 'SessionStart', { source: 'startup' })
+  await vi.waitFor(() => expect(shell.inPage).toHaveBeenCalledOnce(), { timeout: 10_000 })
+  post(first, 'UserPromptSubmit')
+  post(process.pid, 'Stop', { lastAssistantMessage: 'из tmux' })
+  post(process.pid, 'SessionStart', { source: 'clear' })
+  // The user halts his program and begins with another one, which is heard at once.
+  terminals.requests['pty:input']({ paneId, data: '\x1a', binary: false })
+  const second = await begin('second')
+  expect(harness.statusOf(paneId)).toBe('working')
+  post(second, 'PermissionRequest')
+  await isTold('waiting')
+  expect(shell.inPage).toHaveBeenCalledOnce()
+})

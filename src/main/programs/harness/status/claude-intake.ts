@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { pidAlive } from '#shared/platform'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 import type { AutoContinue } from '../resume/auto-continue.ts'
@@ -24,8 +25,10 @@ export interface ClaudeIntakeDeps {
   ready(paneId: string): void
   /** A post of the pane's own agent: Claude Code runs in the pane, which may have been made as a shell. */
   reported(post: ClaudeHookPost): void
-  /** The user has started Claude Code anew in the pane's shell; others may run in terminals that agents have opened. */
-  isStartedAnew(post: ClaudeHookPost): Promise<boolean>
+  /** The program reads what is typed into the pane; others may run in terminals that were opened from there. */
+  holdsPane(post: ClaudeHookPost): Promise<boolean>
+  /** The pane is known to work in the session of the post. */
+  isInSession(post: ClaudeHookPost): boolean
   /** The program knows nothing of what it was told in the conversation before. */
   beganAnew(post: ClaudeHookPost): Promise<void>
   /** The pane goes on in another session. */
@@ -35,6 +38,8 @@ export interface ClaudeIntakeDeps {
 
 /** The user has gone on in another session: by "/clear", "/resume" or "/branch". */
 const OTHER_SESSION = ['clear', 'resume', 'fork']
+/** Events that come seldom enough to ask then who has the pane. */
+const BEGINS = ['SessionStart', 'UserPromptSubmit']
 /** What was told in the conversation is gone, with it or out of it. */
 const FORGETS = ['clear', 'compact']
 
@@ -47,6 +52,8 @@ const missingTranscriptNote = (path: string): string =>
 export function createClaudeIntake(deps: ClaudeIntakeDeps) {
   const { statuses, gate, questions, autoContinue } = deps
   const warned = new Set<string>()
+  /** by pane, the process of its own Claude Code */
+  const holders = new Map<string, number>()
 
   function apply(post: ClaudeHookPost) {
     const { paneId, event } = post
@@ -93,10 +100,18 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     if (event === 'Stop' && !post.hasBackgroundWork) confirmAnswer(post)
   }
 
+  /** Whether the pane's own program has sent the post; it is known from then on. */
+  async function isOwn(post: ClaudeHookPost): Promise<boolean> {
+    const holds = await deps.holdsPane(post)
+    if (holds) holders.set(post.paneId, post.pid)
+    return holds
+  }
+
   async function followSession(post: ClaudeHookPost) {
     const { paneId, sessionId, source } = post
     if (!sessionId) return
-    const isAnew = source === 'startup' && (await deps.isStartedAnew(post))
+    // The user has started Claude Code anew in the pane's shell.
+    const isAnew = source === 'startup' && !deps.isInSession(post) && (await isOwn(post))
     if (isAnew || OTHER_SESSION.includes(source)) deps.noteClaudeSession(paneId, sessionId)
     if (isAnew || FORGETS.includes(source)) await deps.beganAnew(post)
   }
@@ -108,8 +123,7 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     deps.notePane(paneId, missingTranscriptNote(path))
   }
 
-  return (body: unknown): void => {
-    const post = readClaudeHook(body)
+  function take(post: ClaudeHookPost) {
     const { paneId, event, subagent } = post
     const stale = statuses.isStaleHook(post)
     const own = paneId !== '' && !subagent
@@ -123,5 +137,19 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     if (!own) return
     deps.reported(post)
     tell(post)
+  }
+
+  return (body: unknown): void => {
+    const post = readClaudeHook(body)
+    const { paneId, event, pid } = post
+    const holder = holders.get(paneId)
+    // A tmux or an editor gives its terminals the id of the pane from which it was first opened: a Claude Code there must
+    // not speak for the pane's own.
+    if (pid > 0 && holder !== pid && pidAlive(holder)) {
+      void isOwn(post).then((own) => own && take(post))
+      return
+    }
+    take(post)
+    if (pid > 0 && holder !== pid && BEGINS.includes(event)) void isOwn(post)
   }
 }
