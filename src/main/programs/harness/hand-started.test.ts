@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { testSettings } from '#main/programs/terminals/testing'
 import { createWinPlatform, platform } from '#shared/platform'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
-import { firstProcessNote } from './prompts/waiting-shell.ts'
+import { firstProcessNote, holdsPane } from './prompts/waiting-shell.ts'
 import { createTestHarness } from './testing.ts'
 
 function setUp() {
@@ -105,10 +105,15 @@ test('a Claude Code in a tmux that was first opened from a pane does not speak f
   post(first, 'UserPromptSubmit')
   post(process.pid, 'Stop', { lastAssistantMessage: 'из tmux' })
   post(process.pid, 'SessionStart', { source: 'clear' })
-  // The user halts his program and begins with another one, which is heard at once.
-  terminals.requests['pty:input']({ paneId, data: '\x1a', binary: false })
-  const second = await begin('second')
+  // Each look at the processes ends after those that were asked for before.
+  for (const _ of [1, 2]) expect(await holdsPane(first, paneId)).toBe(true)
   expect(harness.statusOf(paneId)).toBe('working')
+  // The user halts his program, and may open a tmux in the pane now.
+  terminals.requests['pty:input']({ paneId, data: '\x1a', binary: false })
+  await vi.waitFor(async () => expect(await holdsPane(first, paneId)).toBe(false), { timeout: 10_000 })
+  post(process.pid, 'Stop', { lastAssistantMessage: 'в tmux' })
+  await isTold('idle')
+  const second = await begin('second')
   post(second, 'PermissionRequest')
   await isTold('waiting')
   expect(shell.inPage).toHaveBeenCalledOnce()

@@ -26,7 +26,7 @@ export interface ClaudeIntakeDeps {
   /** A post of the pane's own agent: Claude Code runs in the pane, which may have been made as a shell. */
   reported(post: ClaudeHookPost): void
   /** The program reads what is typed into the pane; others may run in terminals that were opened from there. */
-  holdsPane(post: ClaudeHookPost): Promise<boolean>
+  holdsPane(program: Pick<ClaudeHookPost, 'paneId' | 'pid'>): Promise<boolean>
   /** The pane is known to work in the session of the post. */
   isInSession(post: ClaudeHookPost): boolean
   /** The program knows nothing of what it was told in the conversation before. */
@@ -107,6 +107,12 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     return holds
   }
 
+  /** Nobody is refused by a program that was halted, or where the system did not tell what runs. */
+  async function takeUnlessHeld(post: ClaudeHookPost, holder: number) {
+    const [own, held] = await Promise.all([isOwn(post), deps.holdsPane({ paneId: post.paneId, pid: holder })])
+    if (own || !held) take(post)
+  }
+
   async function followSession(post: ClaudeHookPost) {
     const { paneId, sessionId, source } = post
     if (!sessionId) return
@@ -145,8 +151,8 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     const holder = holders.get(paneId)
     // A tmux or an editor gives its terminals the id of the pane from which it was first opened: a Claude Code there must
     // not speak for the pane's own.
-    if (pid > 0 && holder !== pid && pidAlive(holder)) {
-      void isOwn(post).then((own) => own && take(post))
+    if (holder && pid > 0 && holder !== pid && pidAlive(holder)) {
+      void takeUnlessHeld(post, holder)
       return
     }
     take(post)
