@@ -54,6 +54,13 @@ it.each([
     { kind: 'login' },
   ],
   ["You've hit your 5-hour limit · resets 7:45pm (UTC)", { kind: 'limit', resetsAt: Date.parse('2026-03-05T19:45Z') }],
+  // Refused once more at the reset: by the user's clock it was minutes ago, and no other day is meant.
+  ["You've hit your 5-hour limit · resets 8:57am (UTC)", { kind: 'limit', resetsAt: Date.parse('2026-03-05T08:57Z') }],
+  [
+    "You've hit your usage limit. Upgrade to Pro or try again at 9:57 AM.",
+    { kind: 'limit', resetsAt: Date.parse('2026-03-05T08:57Z') },
+  ],
+  ["You've hit your weekly limit · resets 8:45am (UTC)", { kind: 'limit', resetsAt: Date.parse('2026-03-06T08:45Z') }],
   ['Credit balance is too low', { kind: 'balance' }],
   ['Your workspace is out of credits. Add credits to continue.', { kind: 'balance' }],
   ['You hit your spend cap set in your workspace. Increase your spend cap to continue.', { kind: 'balance' }],

@@ -78,12 +78,18 @@ const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
 export const OF_CERTIFICATE =
   /\bssl\b|certificate|self[-_ ]signed|\bCERT_|UNABLE_TO_(?:GET|VERIFY)|NODE_EXTRA_CA_CERTS/i
 
+/**
+ * The end of a limit is named without its seconds, and the user's clock may be ahead of the service's: an agent that asks again
+ * right after it may be refused once more, with the same time. It is to wait another moment then, not another day.
+ */
+const JUST_RESET_MS = 10 * 60_000
+
 /** What kind of failure these words of a program tell of; nothing for any other. */
 export function programFailure(said: string, now: number): ProgramFailure | undefined {
   const words = foldSpaces(said)
   const kind = SIGNS.find(([, sign]) => sign.test(words))?.[0]
   if (!kind || (kind === 'network' && OF_CERTIFICATE.test(words))) return undefined
-  const resetsAt = kind === 'limit' ? parseLimitReset(words, now) : undefined
+  const resetsAt = kind === 'limit' ? parseLimitReset(words, now, JUST_RESET_MS) : undefined
   return { kind, ...(resetsAt !== undefined && { resetsAt }) }
 }
 

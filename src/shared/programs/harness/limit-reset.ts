@@ -16,6 +16,8 @@ export interface WallDate {
   /** 0 to 11 */
   month?: number
   day?: number
+  /** So long a time of day counts as just passed, and not as the next day's. */
+  passedMs?: number
 }
 
 const localOffset = (instant: number) => -new Date(instant).getTimezoneOffset() * MINUTE_MS
@@ -46,7 +48,7 @@ function tzOffset(instant: number, timeZone?: string): number {
 /** The instant at which clocks show a time; without a day the next one, with a date of no year the nearest to come. */
 export function wallTime(now: number, hour: number, minute: number, date: WallDate = {}): number | undefined {
   if (hour > 23 || minute > 59) return undefined
-  const { timeZone } = date
+  const { timeZone, passedMs = MINUTE_MS } = date
   const offset = tzOffset(now, timeZone)
   const today = new Date(now + offset)
   const { year = today.getUTCFullYear(), month = today.getUTCMonth(), day = today.getUTCDate() } = date
@@ -56,7 +58,7 @@ export function wallTime(now: number, hour: number, minute: number, date: WallDa
     return instant + offset - tzOffset(instant, timeZone)
   }
   const instant = inYear(year)
-  if (date.day === undefined) return instant <= now - MINUTE_MS ? instant + DAY_MS : instant
+  if (date.day === undefined) return instant <= now - passedMs ? instant + DAY_MS : instant
   if (date.month === undefined || date.year !== undefined) return instant
   return [inYear(year - 1), instant, inYear(year + 1)].find((at) => at >= now - DAY_MS)
 }
@@ -71,16 +73,16 @@ function dateOf(name?: string, day?: string, year?: string): WallDate {
   return month < 0 ? {} : { month, day: Number(day), ...(year && { year: Number(year) }) }
 }
 
-/** The instant at which a limit is reset, as an agent program names it. */
-export function parseLimitReset(text: string, now: number): number | undefined {
+/** The instant at which a limit is reset, as an agent program names it. `passedMs`: see `WallDate`. */
+export function parseLimitReset(text: string, now: number, passedMs?: number): number | undefined {
   const line = text.replace(/\s+/g, ' ')
   const claude = CLAUDE_RESET.exec(line)
   if (claude) {
     const [, month, day, hour = '', minute = '0', half, timeZone] = claude
-    return wallTime(now, hourOfDay(hour, half), Number(minute), { ...dateOf(month, day), timeZone })
+    return wallTime(now, hourOfDay(hour, half), Number(minute), { ...dateOf(month, day), timeZone, passedMs })
   }
   const codex = CODEX_RESET.exec(line)
   if (!codex) return undefined
   const [, month, day, year, hour = '', minute, half] = codex
-  return wallTime(now, hourOfDay(hour, half), Number(minute), dateOf(month, day, year))
+  return wallTime(now, hourOfDay(hour, half), Number(minute), { ...dateOf(month, day, year), passedMs })
 }
