@@ -181,6 +181,18 @@ it.each([
   expect(backups()).toEqual([])
 })
 
+it('takes a first line away that a full disk has cut off, where Codex has written it again behind that', () => {
+  const whole = `${meta({ id: ID, model_provider: 'openai' })}\n{"type":"event_msg"}\n`
+  const path = rollout(`${whole.slice(0, 30)}\n${whole}`)
+  expect(repairCodexSessionProvider(path, home)).toBe(false)
+  expect(readFileSync(path, 'utf8')).toBe(whole)
+  expect(backups()).toHaveLength(1)
+
+  const torn = rollout(`${whole.slice(0, 30)}\n{"type":"event_msg"}\n`)
+  expect(() => repairCodexSessionProvider(torn, home)).toThrow(SyntaxError)
+  expect(backups()).toHaveLength(1)
+})
+
 it('leaves a session alone that another process writes', async () => {
   const text = `${meta({ id: ID })}\n`
   const path = rollout(text)

@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
-import { textOrEmpty } from '#shared/base'
+import { objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { renameWithRetrySync } from '#shared/platform'
 import { isOpenElsewhereSync } from '../open-files.ts'
 import { hasColumns, openDatabase, type SqliteDatabase } from '../sqlite.ts'
@@ -109,8 +109,8 @@ function refuseWhileOpen(path: string) {
   }
 }
 
-/** Puts another first line into the file; all other bytes stay, and a copy of the old file stays beside it. */
-function replaceFirstLine(path: string, line: string) {
+/** Puts another first line into the file, or none; all other bytes stay, and a copy of the old file stays beside it. */
+function replaceFirstLine(path: string, line?: string) {
   refuseWhileOpen(path)
   const before = statSync(path)
   const mode = before.mode & PERMISSIONS
@@ -118,10 +118,10 @@ function replaceFirstLine(path: string, line: string) {
   writeNew(`${path}.provider-backup-${randomUUID()}`, [bytes], mode)
 
   const end = bytes.indexOf(LF)
-  const ending = end < 0 ? '' : bytes[end - 1] === CR ? '\r\n' : '\n'
+  const ending = end < 0 || line === undefined ? '' : bytes[end - 1] === CR ? '\r\n' : '\n'
   const fresh = `${path}.provider-tmp-${randomUUID()}`
   try {
-    writeNew(fresh, [line, ending, end < 0 ? '' : bytes.subarray(end + 1)], mode)
+    writeNew(fresh, [line ?? '', ending, end < 0 ? '' : bytes.subarray(end + 1)], mode)
     refuseWhileOpen(path)
     if (!isSame(before, stateOf(path))) {
       throw new Error('Codex session changed during provider repair; retry after stopping its writer')
@@ -133,12 +133,27 @@ function replaceFirstLine(path: string, line: string) {
 }
 
 /**
+ * A full disk may cut off the first line of a new session. Once there is room, Codex writes it again behind that, but would
+ * not resume the session.
+ */
+function repairedMetaLine(path: string) {
+  try {
+    return readMetaLine(path)
+  } catch (error) {
+    const [, second = ''] = readStart(path, HEADER_MAX_BYTES).toString().split('\n', 2)
+    if (!(error instanceof SyntaxError) || objectOrEmpty(parsedOrNothing(second)).type !== 'session_meta') throw error
+    replaceFirstLine(path)
+    return readMetaLine(path)
+  }
+}
+
+/**
  * Codex does not resume a session that names no model provider: writes the provider into its file and into Codex's
  * databases. True when something was missing.
  */
 export function repairCodexSessionProvider(path: string, home: string, override?: string): boolean {
   if (!override && isSame(verified.get(path), stateOf(path))) return false
-  const { line, payload } = readMetaLine(path)
+  const { line, payload } = repairedMetaLine(path)
   const named = filled(payload.model_provider)
   const provider = named || targetModelProvider(home, override)
   if (!named) {
