@@ -32,6 +32,21 @@ test("with Vim's keys, and no line about how long a turn took, Claude Code gets 
   expect(screen()).not.toMatch(/ for \d+s/)
 })
 
+test('with less motion Claude Code works until it has answered, also while its user types on', async () => {
+  const panes = await startPanes()
+  onTestFinished(panes.close)
+  configure(panes)
+  panes.write('.claude/settings.json', JSON.stringify({ prefersReducedMotion: true }))
+  for (const { run } of panes.harness.start) await run() // installs the hooks
+  panes.spawn({ agent: 'claude', permissionMode: 'default', agentSessionId: randomUUID() })
+  await panes.ready()
+  expect(await panes.submit('думай 10; ответь раз')).toEqual({ ok: true })
+  await panes.until(() => panes.status() === 'working')
+  panes.press('а ещё')
+  await panes.until(() => panes.completions().length === 1)
+  expect([panes.course(), panes.unanswered]).toEqual([['working', 'idle'], []])
+})
+
 test('a folder that Claude Code may work in "for this session" is still allowed after a sleep of the pane', async () => {
   const panes = await startPanes()
   onTestFinished(panes.close)

@@ -5,18 +5,19 @@ const INPUT_MARK = /^[❯>!](?:\s|$)/
 /** A named session has its name in the upper rule; a long name leaves only the rule's end. */
 const NAMED_RULE = /\S ─+$/
 const WORKING = /esc to interrupt/i
-const SPINNER_MARK = /^[·✢✳✶✻✽*](?: |$)/
+/** With "Reduce motion" the line has the mark of answers: "● Sprouting… (21s)". */
+const SPINNER_MARK = /^[·✢✳✶✻✽*](?: |$)|^[●⏺] [^·(]*… \( ?(?:\d|running )/
 /**
  * The only sign of work while the box holds a draft, or its footer is cut off: "✽ Sprouting…", "✻ Connection dropped ·
  * retrying in 1s", but not "✻ Worked for 3s".
  */
 const SPINNING = /^.\s*[^·]*…|· retrying in/
-/** With "Reduce motion" that line has the mark of answers, of which one may end alike: "● Sprouting… (21s)". */
-const STILL_LINE = /^[●⏺][^·(]*…(?: \(|$)/
+/** Before its service answers, that line has no time behind it yet, and an answer may end alike. */
+const STILL_LINE = /^[●⏺][^·(]*…$/
 /** "✶ Forming… (running Stop hooks… 1/2 · 5s)": the turn has ended, but for hooks of the user's, which may have words of their own. */
 const RUNS_HOOKS = /^[^(]*\([^·]*… \d+\/\d+ ·/
-/** Below the working line stand tips, and hints for keys. */
-const TIP = /^\s*⎿|^\s+ctrl\+/
+/** Below the working line stand tips and, at the right edge, notices: "◐ medium · /effort". */
+const TIP = /^\s*⎿|^\s+ctrl\+|^\s{3}/
 const NUMBERED_CHOICE = /^[❯>]\s*\d+\./
 const INTERRUPTED = /^\s*(?:[⎿∷]\s*)?Interrupted(?: ·(?: What .*)?)?\s*$/
 const DECLINED = /User declined to answer questions|Declined to answer Claude's questions/
@@ -43,7 +44,7 @@ export const claudeInputLine = (rows: Rows): boolean => inputRow(rows) >= 0
 function claudeWorks(rows: Rows): boolean {
   const input = inputRow(rows)
   if (input < 0) return false
-  return SPINNING.test(workingLine(rows)) || rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
+  return SPINNING.test(workingLine(rows)) || rows.slice(input + 1).some((row) => WORKING.test(row))
 }
 
 function workingLine(rows: Rows): string {

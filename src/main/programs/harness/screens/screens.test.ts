@@ -166,10 +166,19 @@ it.each([
   ['✶ Forming… (running Stop hooks… 1/2 · 5s · ↓ 1 tokens)', true],
   ['· Wrangling… (Проверяю тесты… 1/3 · 4s)', true],
   ['✻ Thinking… (5s · ↓ 1 tokens · thought for 1s)', false],
+  // With "Reduce motion".
+  ['● Forming… (running Stop hooks… 1/2 · 5s · ↓ 1 tokens)', true],
+  ['● Thinking… (5s · ↓ 1 tokens)', false],
 ])('Claude Code with %s has only hooks left to run: %s', (line, expected) => {
-  const rows = NEW_CLAUDE.named.rows.map((row) => (/^[✻✽✶✢·*]/.test(row) ? line : row))
+  const rows = NEW_CLAUDE.workingWithDraft.rows.map((row) => (/^[✻✽✶✢·*]/.test(row) ? line : row))
   expect(rows).toContain(line)
   expect([claudeBusy(rows), claudeRunsHooks(rows)]).toEqual(['working', expected])
+})
+
+it('Claude Code works also where a status line of several rows stands above the only sign of that', () => {
+  const { rows } = NEW_CLAUDE.clearedBesideQuestion
+  const box = rows.slice(rows.findIndex((row) => /^─+$/.test(row)))
+  expect(claudeBusy(['● Sprouting…', '', ...box.toSpliced(3, 0, '  main', '  42 %', '  Opus')])).toBe('working')
 })
 
 it('knows a question of Claude Code beside an empty box, whatever it asks', () => {

@@ -95,7 +95,17 @@ it.each([
 })
 
 const RULE = '─'.repeat(60)
-const STILL = ['❯ почини вход', '', '● Sprouting…', '', RULE, '❯ а ещё', RULE, '  ⏸ manual mode on']
+const NOTICE = '◐ medium · /effort'.padStart(58)
+const still = (notice = '') => [
+  '❯ почини вход',
+  '',
+  '● Sprouting…',
+  notice,
+  RULE,
+  '❯ а ещё',
+  RULE,
+  '  ⏸ manual mode on',
+]
 const { named, takenBack, refused, afterRefusal, overwrite, declined, userQuestion } = NEW_CLAUDE
 
 it.each([
@@ -423,7 +433,8 @@ it.each([
   ['after a prompt that a hook has refused', () => {}, NEW_CLAUDE.suggestion.rows, ['idle ClaudeScreen']],
   ['after it was stopped from a phone', () => {}, CLAUDE.interrupted, ['idle Interrupted']],
   ['in the middle of its work', () => {}, CLAUDE.working, []],
-  ['beside a draft, with less motion, before the service answers', () => {}, STILL, []],
+  ['beside a draft, with less motion, before the service answers', () => {}, still(), []],
+  ['as before, beside a notice', () => {}, still(NOTICE), []],
   ['until its failed turn is continued', () => (takesFailures = true), NEW_CLAUDE.failed.rows, []],
   [
     'while agents work in the background',
