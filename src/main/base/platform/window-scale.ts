@@ -10,6 +10,11 @@ const MIN_SCALE = 0.3
 const STEPS = 100
 /** A window a few pixels short of its reference keeps the page as it is. */
 const FULL_FROM = 1 - 0.5 / STEPS
+/**
+ * Of the height of its display. The rest is room for the title bar, which is not known before the window has opened, and for the
+ * margins that some desktops leave around windows put side by side.
+ */
+const BESIDE_FROM = 0.9
 const MIN_W = 320
 const MIN_H = 200
 /** One evaluation per frame is enough for a window that is being dragged. */
@@ -96,7 +101,7 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
     const fills = window.isMaximized() || window.isFullScreen()
     // As high as its display: the user has put it beside another window. A copy reduced to half the width would have letters
     // that nobody can read, and the window, held to its proportions, would leave that half of the display.
-    const isBeside = valid(room) && content.height >= room.height * FULL_FROM
+    const isBeside = valid(room) && content.height >= room.height * BESIDE_FROM
     const laidOutFor = ref && isBeside ? mapSize(ref, (side, name) => Math.min(side, options.minSize[name])) : ref
     const scale = fills ? 1 : scaleFor(laidOutFor, content)
     const min = ref ? minSizeFor(ref) : options.minSize

@@ -184,9 +184,11 @@ describe('page scale', () => {
     expect(now.limits).toEqual(size(900, 600))
   })
   it.each([
-    [960, 1],
-    [720, 0.8],
-  ])('lays the page out anew in a window put beside another one, %i pixels wide', async (width, scale) => {
+    [960, 1040, 1],
+    [720, 1040, 0.8],
+    // At a start its title bar is not known yet.
+    [960, 1000, 1],
+  ])('lays the page out anew in a window put beside another one, %i × %i', async (width, high, scale) => {
     vi.useFakeTimers()
     const { displays } = fakeDisplays()
     const { window, now, emit } = fakeWindow({ x: 0, y: 0, width: 1920, height: 1040 })
@@ -198,7 +200,7 @@ describe('page scale', () => {
       await vi.advanceTimersByTimeAsync(16)
       return [scales.scaleInfo(window).scale, (now.limits as { aspect?: number }).aspect]
     }
-    expect(await resizedTo(1040)).toEqual([scale, undefined])
+    expect(await resizedTo(high)).toEqual([scale, undefined])
     expect((await resizedTo(900))[0]).toBeLessThan(0.6)
   })
   it('leaves the page whole in a window that fills its display below the title bar', async () => {
