@@ -219,6 +219,25 @@ test('undo changes the field with the keyboard and no other', async () => {
   await page.evaluate(`for (const field of document.querySelectorAll('textarea')) field.remove()`)
 })
 
+test('on a French and a Dvorak keyboard, too, a field is copied, cut and filled by the letters of these keys', async () => {
+  const page = await attach('Проба')
+  await page.evaluate(`document.body.insertAdjacentHTML('beforeend', '<textarea></textarea>')`)
+  const field = page.locator('textarea')
+  await field.focus()
+  await page.keyboard.insertText('ответ')
+  const keys = await page.context().newCDPSession(page)
+  async function press(letter: string, code: string) {
+    const key = { key: letter, code, windowsVirtualKeyCode: letter.toUpperCase().charCodeAt(0), modifiers: 2 }
+    for (const type of ['rawKeyDown', 'keyUp'] as const) await keys.send('Input.dispatchKeyEvent', { type, ...key })
+    return field.inputValue()
+  }
+  await press('a', 'KeyQ')
+  expect(await press('x', 'KeyB')).toBe('')
+  await press('v', 'Period')
+  expect(await press('v', 'Period')).toBe('ответответ')
+  await field.evaluate((element) => element.remove())
+})
+
 test('the button of a message box is pressed through the test port', async () => {
   const box = { type: 'question', title: 'Вопрос', message: 'Продолжить?', buttons: ['Да', 'Нет'] } as const
   const answer = desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, window)

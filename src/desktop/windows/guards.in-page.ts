@@ -56,6 +56,8 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
   }
   addEventListener('beforeinput', keepOthersText, true)
 
+  /** A key by its place on most keyboards. On Dvorak or a French one its letter is typed elsewhere, and means the same. */
+  const nameOf = ({ code, key }: KeyboardEvent) => (/^[!-~]$/.test(key) ? `Key${key.toUpperCase()}` : code)
   /** What the command key does in a text field, without Shift and with it. */
   const editing = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|NumpadEnter|Space)$/
   const shiftedEditing = /^(Key[VZ]|Arrow.*|Home|End|Insert|Enter|NumpadEnter|Space)$/
@@ -71,7 +73,7 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
     if (/^(F\d+|Browser.*)$/.test(event.code)) return true
     if (event.getModifierState('AltGraph')) return false
     const command = mac ? event.metaKey : event.ctrlKey
-    if (command) return !(event.shiftKey ? shiftedEditing : editing).test(event.code)
+    if (command) return !(event.shiftKey ? shiftedEditing : editing).test(nameOf(event))
     return !mac && event.altKey && /^(ArrowLeft|ArrowRight|Home|Key[DEF])$/.test(event.code)
   }
   /** Keys that the main process may want for itself, and so sees first. */

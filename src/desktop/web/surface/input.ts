@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { settledWithin, withDeadline } from '#shared/base'
+import { letterOf } from '#shared/window/keys'
 import type { WebSurface } from '../../web-types.ts'
 import type { EngineView, LivePage } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'
@@ -33,19 +34,21 @@ const KEYS_APART_MS = 2
 
 /** On macOS the menu of an application does these, not the page. */
 const MAC_COMMANDS: Record<string, Command> = {
-  KeyA: 'selectAll',
-  KeyC: 'copy',
-  KeyX: 'cut',
-  KeyV: 'paste',
-  KeyZ: 'undo',
+  a: 'selectAll',
+  c: 'copy',
+  x: 'cut',
+  v: 'paste',
+  z: 'undo',
 }
 
-export const isPaste = ({ code, ctrl, meta, alt, shift }: KeyInput) =>
-  !alt && ((code === 'KeyV' && (ctrl || meta)) || (code === 'Insert' && shift && !ctrl))
+export const isPaste = (input: KeyInput) => {
+  const { code, ctrl, meta, alt, shift } = input
+  return !alt && ((letterOf(input) === 'v' && (ctrl || meta)) || (code === 'Insert' && shift && !ctrl))
+}
 
 function keyEvent(input: KeyInput): Protocol.Input.DispatchKeyEventRequest {
   const { type, key, code, keyCode, location, repeat, text, alt, ctrl, meta, shift } = input
-  const command = process.platform === 'darwin' && meta && type === 'down' ? MAC_COMMANDS[code] : undefined
+  const command = process.platform === 'darwin' && meta && type === 'down' ? MAC_COMMANDS[letterOf(input)] : undefined
   // AltGr comes as Ctrl with Alt on Windows, and with them the page would type nothing.
   const modifiers = (text ? 0 : +alt + 2 * +ctrl) + 4 * +meta + 8 * +shift
   return {

@@ -18,7 +18,6 @@ export {
   takeEarlyText,
   takeHome,
 } from './home.ts'
-export { letterOf } from './letter.ts'
 export {
   isInField,
   KEEPS_KEYBOARD,

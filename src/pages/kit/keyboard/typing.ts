@@ -1,4 +1,4 @@
-import { letterOf } from './letter.ts'
+import { letterOf } from '#shared/window/keys'
 
 /** Whoever types so recently is in the middle of a sentence. */
 const TYPING_MS = 3000

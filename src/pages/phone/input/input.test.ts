@@ -160,7 +160,7 @@ describe('the keyboard', () => {
     ['v', '', []],
   ])('Ctrl+%s pastes "%s"', async (name, clipboard, expected) => {
     const typing = createTyping(send, async () => clipboard)
-    expect(typing.take(key(name, { ctrlKey: true }))).toBe(true)
+    expect(typing.take(key(name, { ctrlKey: true, code: 'KeyV' }))).toBe(true)
     await vi.runAllTimersAsync()
     expect(sent).toEqual(expected)
   })

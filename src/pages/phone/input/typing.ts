@@ -2,6 +2,7 @@ import { isAltGrText } from '#pages/kit/hotkeys'
 import { isMacPlatform } from '#pages/kit/system'
 import { withDeadline } from '#shared/base'
 import type { PhoneInputEvent, PhoneKey } from '#shared/phone'
+import { letterOf } from '#shared/window/keys'
 
 /** Letters of this time travel as one text. */
 const BURST_MS = 70
@@ -26,8 +27,7 @@ type Pressed = Parameters<typeof isAltGrText>[0]
 const writesWithAlt = (event: Pressed) =>
   isAltGrText(event) || (isMacPlatform() && event.altKey && !event.ctrlKey && !event.metaKey && event.key.length === 1)
 
-const isPaste = ({ key, code, ctrlKey, metaKey, altKey }: Pressed) =>
-  (ctrlKey || metaKey) && !altKey && (['v', 'м'].includes(key.toLowerCase()) || code === 'KeyV')
+const isPaste = (event: Pressed) => (event.ctrlKey || event.metaKey) && !event.altKey && letterOf(event) === 'v'
 
 /** Sends the phone what is typed, in the order in which it was typed. */
 export function createTyping(send: (event: PhoneInputEvent) => void, readClipboard: () => Promise<string>) {

@@ -1,2 +1,3 @@
 export * from './combo.ts'
 export { forwardsToApp } from './forwarding.ts'
+export { letterOf } from './letter.ts'

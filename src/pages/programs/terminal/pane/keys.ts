@@ -1,4 +1,4 @@
-import { letterOf } from '#pages/kit/keyboard'
+import { letterOf } from '#shared/window/keys'
 import type { PasteSource } from './clipboard.ts'
 
 /** What the pane does with a key before the widget sees it. */

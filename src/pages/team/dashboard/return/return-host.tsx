@@ -1,10 +1,11 @@
 import { comboFromEvent, consume, hotkeyFor, isAltGrText, resolveHotkeyMap } from '#pages/kit/hotkeys'
-import { homePane, isInField, isModifier, letterOf } from '#pages/kit/keyboard'
+import { homePane, isInField, isModifier } from '#pages/kit/keyboard'
 import { isMacPlatform } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { asksUser } from '#pages/model/statuses'
+import { letterOf } from '#shared/window/keys'
 
 /** Whoever writes rests less between two letters; whoever reads the question first takes longer. */
 const WRITING_MS = 700
