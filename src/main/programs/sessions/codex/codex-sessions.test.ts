@@ -181,17 +181,23 @@ it.each([
   expect(backups()).toEqual([])
 })
 
-it('takes a first line away that a full disk has cut off, where Codex has written it again behind that', () => {
-  const whole = `${meta({ id: ID, model_provider: 'openai' })}\n{"type":"event_msg"}\n`
-  const path = rollout(`${whole.slice(0, 30)}\n${whole}`)
-  expect(repairCodexSessionProvider(path, home)).toBe(false)
-  expect(readFileSync(path, 'utf8')).toBe(whole)
-  expect(backups()).toHaveLength(1)
+it.each([
+  ['once', [30]],
+  ['several times', [30, 45, 0, 12]],
+])(
+  'takes away a first line that a full disk has cut off %s, where Codex has written it again behind that',
+  (_, cuts) => {
+    const whole = `${meta({ id: ID, model_provider: 'openai' })}\n{"type":"event_msg"}\n`
+    const path = rollout([...cuts.map((end) => whole.slice(0, end)), whole].join('\n'))
+    expect(repairCodexSessionProvider(path, home)).toBe(false)
+    expect(readFileSync(path, 'utf8')).toBe(whole)
+    expect(backups()).toHaveLength(1)
 
-  const torn = rollout(`${whole.slice(0, 30)}\n{"type":"event_msg"}\n`)
-  expect(() => repairCodexSessionProvider(torn, home)).toThrow(SyntaxError)
-  expect(backups()).toHaveLength(1)
-})
+    const torn = rollout(`${whole.slice(0, 30)}\n{"type":"event_msg"}\n`)
+    expect(() => repairCodexSessionProvider(torn, home)).toThrow(SyntaxError)
+    expect(backups()).toHaveLength(1)
+  },
+)
 
 it('leaves a session alone that another process writes', async () => {
   const text = `${meta({ id: ID })}\n`

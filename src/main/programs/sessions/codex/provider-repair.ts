@@ -109,19 +109,17 @@ function refuseWhileOpen(path: string) {
   }
 }
 
-/** Puts another first line into the file, or none; all other bytes stay, and a copy of the old file stays beside it. */
-function replaceFirstLine(path: string, line?: string) {
+/** Changes the beginning of the file; a copy of the old one stays beside it. */
+function rewrite(path: string, change: (bytes: Buffer) => readonly (string | Buffer)[]) {
   refuseWhileOpen(path)
   const before = statSync(path)
   const mode = before.mode & PERMISSIONS
   const bytes = readFileSync(path)
   writeNew(`${path}.provider-backup-${randomUUID()}`, [bytes], mode)
 
-  const end = bytes.indexOf(LF)
-  const ending = end < 0 || line === undefined ? '' : bytes[end - 1] === CR ? '\r\n' : '\n'
   const fresh = `${path}.provider-tmp-${randomUUID()}`
   try {
-    writeNew(fresh, [line ?? '', ending, end < 0 ? '' : bytes.subarray(end + 1)], mode)
+    writeNew(fresh, change(bytes), mode)
     refuseWhileOpen(path)
     if (!isSame(before, stateOf(path))) {
       throw new Error('Codex session changed during provider repair; retry after stopping its writer')
@@ -132,17 +130,35 @@ function replaceFirstLine(path: string, line?: string) {
   }
 }
 
+const replaceFirstLine = (path: string, line: string) =>
+  rewrite(path, (bytes) => {
+    const end = bytes.indexOf(LF)
+    return end < 0 ? [line] : [line, bytes[end - 1] === CR ? '\r\n' : '\n', bytes.subarray(end + 1)]
+  })
+
+/** Where the first whole line begins, if that is a session's first line. */
+function metaStart(path: string): number | undefined {
+  const start = readStart(path, HEADER_MAX_BYTES)
+  let from = 0
+  for (let end = start.indexOf(LF); end >= 0; end = start.indexOf(LF, from)) {
+    const line = parsedOrNothing(start.toString('utf8', from, end))
+    if (line) return objectOrEmpty(line).type === 'session_meta' ? from : undefined
+    from = end + 1
+  }
+  return undefined
+}
+
 /**
- * A full disk may cut off the first line of a new session. Once there is room, Codex writes it again behind that, but would
- * not resume the session.
+ * A full disk may cut off the first line of a new session. Codex writes it again behind that, with each turn until there is
+ * room, but would not resume the session.
  */
 function repairedMetaLine(path: string) {
   try {
     return readMetaLine(path)
   } catch (error) {
-    const [, second = ''] = readStart(path, HEADER_MAX_BYTES).toString().split('\n', 2)
-    if (!(error instanceof SyntaxError) || objectOrEmpty(parsedOrNothing(second)).type !== 'session_meta') throw error
-    replaceFirstLine(path)
+    const from = error instanceof SyntaxError && metaStart(path)
+    if (!from) throw error
+    rewrite(path, (bytes) => [bytes.subarray(from)])
     return readMetaLine(path)
   }
 }
