@@ -1,7 +1,7 @@
 // Whatever becomes of the programs' own sessions, and at whatever moment the application goes: the next message meets an
 // agent that knows the conversation.
 import { spawn } from 'node:child_process'
-import { readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { CHAT_ENGINES, type ChatEngineId, INTERRUPTED } from '#shared/programs/chats'
@@ -122,4 +122,17 @@ describe.each(CHAT_ENGINES)('%s', (engine) => {
     if (wasBegun || moment !== 'sent') expect(told).toContain('пиши ответ')
     if (moment === 'answering') expect(told).toContain('Скидка считается дважды')
   })
+})
+
+test('a chat goes on after a restart though Codex began its session on a full disk, which cut off the first line', async () => {
+  const { panes, turn, restart } = await prepare('codex')
+  await turn('prompt-1: ; ответь answer-1')
+  await restart()
+  const sessions = join(panes.home, '.codex/sessions')
+  const file =
+    readdirSync(sessions, { recursive: true, encoding: 'utf8' }).find((name) => name.endsWith('.jsonl')) ?? ''
+  const written = readFileSync(join(sessions, file), 'utf8')
+  // Once there is room, it writes the line again behind that.
+  writeFileSync(join(sessions, file), `${written.slice(0, 4000)}\n${written}`)
+  expect(stepsIn(await turn('prompt-2: ; ответь answer-2'))).toEqual(['prompt-1', 'answer-1', 'prompt-2'])
 })

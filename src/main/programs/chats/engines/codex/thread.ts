@@ -13,7 +13,8 @@ const HELLO = {
   clientInfo: { name: 'yeltocode', title: 'YeltoCode', version: '0.9.0' },
   capabilities: { experimentalApi: true },
 }
-const THREAD_GONE = /no rollout found|thread not found/i
+/** Codex can't read the beginning of a session that a full disk has cut off. */
+const THREAD_GONE = /no rollout found|thread not found|failed to parse first rollout record/i
 
 export interface Thread {
   id: string
