@@ -173,6 +173,12 @@ test('typing, selecting and the clipboard work in the page, and the application 
   await desktop.clipboard.writeText('из системы')
   await xdotool('key', 'Tab', 'ctrl+v', 'Return', 'z')
   await webHas('[a.value, b.value]', ['', 'из системы\nz'])
+  await desktop.clipboard.writeText('!')
+  const dvorakPaste = { key: 'v', code: 'Period', windowsVirtualKeyCode: 86, modifiers: 2 }
+  for (const type of ['rawKeyDown', 'keyUp'] as const) {
+    await typing.send('Input.dispatchKeyEvent', { type, ...dvorakPaste })
+  }
+  await webHas('b.value', 'из системы\nz!')
   await click(2)
   await soon(async () => expect(await desktop.clipboard.readText()).toBe('с кнопки'))
   expect([await application.evaluate('keys'), window.isFocused()]).toEqual([[], true])
