@@ -33,6 +33,12 @@ it('takes a reset of a moment ago for that also when a new year has begun since'
   expect(parseLimitReset('resets Dec 31, 11:59pm (UTC)', now)).toBe(Date.parse('2025-12-31T23:59Z'))
 })
 
+it('takes a limit of just before midnight for that shortly after it', () => {
+  const now = Date.parse('2026-03-05T00:02:00Z')
+  const told = programFailure("You've hit your 5-hour limit · resets 11:58pm (UTC)", now)
+  expect(told?.resetsAt).toBe(Date.parse('2026-03-04T23:58Z'))
+})
+
 it.each([
   ['Not logged in · Please run /login', { kind: 'login' }],
   ['Please run /login · API Error: 401 {"type":"error","error":{"type":"authentication_error"}}', { kind: 'login' }],

@@ -58,7 +58,8 @@ export function wallTime(now: number, hour: number, minute: number, date: WallDa
     return instant + offset - tzOffset(instant, timeZone)
   }
   const instant = inYear(year)
-  if (date.day === undefined) return instant <= now - passedMs ? instant + DAY_MS : instant
+  // Just after midnight it may be yesterday's.
+  if (date.day === undefined) return [instant - DAY_MS, instant, instant + DAY_MS].find((at) => at > now - passedMs)
   if (date.month === undefined || date.year !== undefined) return instant
   return [inYear(year - 1), instant, inYear(year + 1)].find((at) => at >= now - DAY_MS)
 }
