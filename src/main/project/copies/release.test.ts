@@ -185,34 +185,40 @@ test.each([true, false])(
   },
 )
 
-test.each([true, false])(
-  'what LaTeX leaves beside a thesis without rules for it is in the way of nobody, also where git has it: %s',
-  async (isTracked) => {
-    const built = (by: string) => ({
-      'main.pdf': `\0${by}`,
-      'main.log': `${TEX_LOG}${by}`,
-      'main.synctex.gz': `\0${by}`,
-      'main.fdb_latexmk': by,
-      'chapters/3.aux': `\\relax \n${by}`,
-    })
-    const { main, app } = await openProject({
-      'chapters/3.tex': 'начало',
-      '5.tex': '',
-      ...(isTracked && built('было')),
-    })
-    main.write(built('автор 1'))
-    const copy = await app.launch('pane-a')
-    copy.write({ ...built('агент'), '5.tex': 'исправлено' })
-    main.write({ ...built('автор 2'), 'chapters/3.tex': 'дальше' })
-    expect((await app.ask('pane-a', 'start')).code).toBe(0)
-    for (const [path, text] of Object.entries(built('автор 2'))) expect(main.read(path)).toBe(text)
-    expect([main.read('5.tex'), main.read('chapters/3.tex'), copy.read('main.pdf')]).toEqual([
-      'исправлено',
-      'дальше',
-      '\0агент',
-    ])
-  },
-)
+test.each([
+  { isTracked: true, log: TEX_LOG },
+  { isTracked: false, log: TEX_LOG },
+  { isTracked: false, log: '' },
+])('what LaTeX leaves beside a thesis without rules for it is in the way of nobody: %j', async ({ isTracked, log }) => {
+  const built = (by: string) => ({
+    'main.pdf': `\0${by}`,
+    'main.log': `${TEX_LOG}${by}`,
+    'main.aux': `\\relax \n${by}`,
+    'main.xdv': `\0${by}`,
+    'main.synctex.gz': `\0${by}`,
+    'main.fdb_latexmk': by,
+    'main.mtc12': by,
+    'chapters/3.aux': `\\relax \n${by}`,
+  })
+  const { main, app } = await openProject({
+    'chapters/3.tex': 'начало',
+    '5.tex': '',
+    ...(isTracked && built('было')),
+  })
+  main.write(built('автор 1'))
+  const copy = await app.launch('pane-a')
+  copy.write({ ...built('агент'), '5.tex': 'исправлено' })
+  const own = { ...built('автор 2'), 'main.log': log }
+  main.write({ ...own, 'chapters/3.tex': 'дальше' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  for (const [path, text] of Object.entries(own)) expect(main.read(path)).toBe(text)
+  expect(main.git('show', '--format=', '--name-only').trim()).toBe('5.tex')
+  expect([main.read('5.tex'), main.read('chapters/3.tex'), copy.read('main.pdf')]).toEqual([
+    'исправлено',
+    'дальше',
+    '\0агент',
+  ])
+})
 
 test('the report of the user’s own test run stays when an agent has run one test', async () => {
   const report = (tests: string) => `<style></style><p>by <a href="https://…">pytest-html</a></p>${tests}`

@@ -9,12 +9,12 @@ import { isEnvironment } from './contents/packages.ts'
 
 export const entryAt = (path: string) => lstat(path).catch(() => undefined)
 
-/** The document and what LaTeX leaves beside it, by which the next build is quicker. */
+/** The document and what LaTeX and its usual packages leave beside it, by which the next build is quicker. */
 const OF_TEX =
-  /\.(?:aux|bbl|bcf|blg|fdb_latexmk|fls|idx|ilg|ind|lo[fgt]|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|vrb)$/i
+  /\.(?:ac[nr]|alg|aux|bbl|bcf|blg|dvi|fdb_latexmk|fls|gl[gos]|glsdefs|id[vx]|ilg|ind|ist|lo[aflgt]|maf|mtc\d*|nav|out|pdf|ps|run\.xml|snm|synctex(?:\.gz|\(busy\))?|toc|vrb|xdv)$/i
 const LOG_OF_TEX = /^This is [\w-]*TeX/
-/** Chapters of their own have only this one. */
-const AUX_OF_TEX = /^\\relax\b/
+/** Chapters of their own have only this one, which is empty while TeX works. */
+const AUX_OF_TEX = /^(?:\\relax\b|$)/
 /** Behind the styles of its report. */
 const BY_PYTEST = />pytest-html<\/a>/
 
@@ -30,8 +30,12 @@ export async function isBuiltIn(dir: string, path: string): Promise<boolean> {
   if (!(isReport || OF_TEX.test(path)) || !(await entryAt(file))?.isFile()) return false
   if (isReport) return BY_PYTEST.test(await beginningOf(file, 32_000))
   if (/\.aux$/i.test(path) && AUX_OF_TEX.test(await beginningOf(file, 40))) return true
+  const beside = (end: string) => file.replace(OF_TEX, end)
+  const log = await beginningOf(beside('.log'), 40)
+  // TeX has begun it just now.
+  if (!log) return (await Promise.all(['.log', '.aux'].map(beside).map(entryAt))).every(Boolean)
   // Others may write one by this name beside a document that nobody could build again.
-  return LOG_OF_TEX.test(await beginningOf(file.replace(OF_TEX, '.log'), 40))
+  return LOG_OF_TEX.test(log)
 }
 
 /** Files under git that a tool writes anew while the user works, by what stands at their top. He never opens them. */
