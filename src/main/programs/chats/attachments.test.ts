@@ -29,7 +29,9 @@ test('a picture is scaled down, and its copy is what the program gets, told of t
   const copy = readFileSync(imagePaths[0]!)
   expect(await sharp(copy).metadata()).toMatchObject({ width: 2000, height: 500 })
   expect(originals).toEqual([`[вложение: снимок.JPG, картинка, путь ${photo}]`])
-  expect(refs[0]).toEqual({ name: 'снимок.JPG', path: imagePaths[0], mime: 'image/jpeg', size: copy.length })
+  // Sent again, the agent is to hear of the original once more.
+  const ref = { name: 'снимок.JPG', path: imagePaths[0], mime: 'image/jpeg', size: copy.length, source: photo }
+  expect(refs[0]).toEqual(ref)
   expect(blocks[0]).toEqual({
     type: 'image',
     source: { type: 'base64', media_type: 'image/jpeg', data: copy.toString('base64') },

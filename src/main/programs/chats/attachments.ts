@@ -54,7 +54,7 @@ const stagePicture: Stage = async ({ source, name, size, path }) => {
   const bytes = Buffer.from(data, 'base64')
   await writeFile(path, bytes, { mode: PRIVATE_FILE })
   return {
-    ref: { name, path, mime, size: bytes.length },
+    ref: { name, path, mime, size: bytes.length, source },
     block: { type: 'image', source: { type: 'base64', media_type: mime, data } },
   }
 }

@@ -20,7 +20,10 @@ export interface AttachmentRef {
   name: string
   /** The staged copy, or the file itself when it was too large to copy. */
   path: string
-  /** The user's own file, where a turn that is sent again takes it from. The copy of a text may be cut. */
+  /**
+   * The user's own file, where a turn that is sent again takes it from. The copy of a text may be cut, and that of a picture is
+   * smaller.
+   */
   source?: string
   mime: string
   size: number
