@@ -1,13 +1,14 @@
 import { limitLine } from '#main/programs/harness'
 import { isSameReset, readTail, tailOf } from '#main/programs/limits'
 import { objectOnly, objectOrEmpty, onlyObjects, parsedOrNothing, text } from '#shared/base'
-import { parseLimitReset } from '#shared/programs/harness'
+import { parseLimitReset, programFailure } from '#shared/programs/harness'
 import type { LimitKind, LimitNotice } from '#shared/programs/limits'
 import { NOTICE_LENGTH } from './claude-limit.ts'
 
 type Json = Record<string, unknown>
 
 const DAY_MIN = 1440
+const SOON_MS = 60_000
 const LIMIT_ERROR = /usage_limit|quota_exceeded|rate_limit_reached/i
 
 interface Failure {
@@ -89,7 +90,9 @@ function limitIn(lines: readonly string[], now: number): LimitNotice | undefined
   const { message, turnId, at } = failure
   // A time of day in the message is meant from the moment of the failure on.
   const line = limitLine('codex', message, '', at)
-  const told = line?.resetsAt ?? parseLimitReset(message, at)
+  const { resetsAt: end = Number.POSITIVE_INFINITY } = programFailure(message, at) ?? {}
+  // By a clock that is a little fast it was just before: the limit ends in a moment, and not at this time tomorrow.
+  const told = end <= at ? at + SOON_MS : (line?.resetsAt ?? parseLimitReset(message, at))
   const window = line?.kind === 'model' ? undefined : exhausted(limits.flatMap(windowsOf), told)
   const resetsAt = window && window.resetsAt > now ? window.resetsAt : told
   if (resetsAt !== undefined && resetsAt <= now) return undefined

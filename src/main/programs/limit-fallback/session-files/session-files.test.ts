@@ -131,6 +131,16 @@ function limitOf() {
   return { kind: 'session', resetsAt: RESET, text: SPENT, source: 'rollout', key: 't1' }
 }
 
+test('a session of Codex that is refused once more just after its reset waits another moment, and not another day', async () => {
+  const at = Date.parse('2026-12-27T00:08:37.950Z')
+  for (const time of ['12:06 AM', '11:59 PM']) {
+    const reset = window(100, 300, at - 120_000)
+    const records = [told(reset), refused(`You’ve hit your usage limit. Try again at ${time}.`)]
+    const found = await readCodexLimit(written(records), at + 1000)
+    expect(found).toMatchObject({ kind: 'session', resetsAt: at + 60_000 })
+  }
+})
+
 test.each([
   ['Claude Code at its limit', claudeStandsStill, [failed(), toolResult], true],
   ['Claude Code that went on by itself', claudeStandsStill, [failed(), user('', { isMeta: true }), answered], false],
