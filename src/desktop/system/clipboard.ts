@@ -1,4 +1,4 @@
-import { settledWithin, withDeadline } from '#shared/base'
+import { serialQueue, settledWithin, withDeadline } from '#shared/base'
 import type { Helper } from '../browser/helper.ts'
 import type { Clipboard } from '../types.ts'
 import { readHtml, readImage, readText, writeImage, writeText } from './clipboard.in-page.ts'
@@ -11,20 +11,27 @@ export function createClipboard(
   helper: () => Promise<Helper>,
   endWait: (isOver: () => boolean) => Promise<void>,
 ): Clipboard {
-  /** A read that began before its end would be given up too. */
-  let waitEnds: Promise<void> = Promise.resolve()
+  /** The browser answers one after another, and what makes it give one up would refuse those that wait behind it. */
+  const reads = serialQueue()
+  /** The end of the read that was given up last. */
+  let ended: Promise<unknown> = Promise.resolve()
 
+  const readNext = async <T>({ run }: Helper, action: () => Promise<T>): Promise<T> => {
+    await settledWithin(ended, READ_MS)
+    let isOver = false
+    const answer = run(action).finally(() => {
+      isOver = true
+    })
+    return withDeadline(answer, READ_MS, () => {
+      ended = Promise.allSettled([endWait(() => isOver), answer])
+      throw new Error('no answer in time')
+    })
+  }
   const read = async <T>(action: () => Promise<T>): Promise<T> => {
     try {
-      await settledWithin(waitEnds, READ_MS)
-      let isOver = false
-      const answer = (await helper()).run(action).finally(() => {
-        isOver = true
-      })
-      return await withDeadline(answer, READ_MS, () => {
-        waitEnds = endWait(() => isOver)
-        throw new Error('no answer in time')
-      })
+      // Opening it takes seconds on a busy machine, for which the program that holds the clipboard can't be blamed.
+      const opened = await helper()
+      return await reads.run(() => readNext(opened, action))
     } catch (cause) {
       throw new Error('программа, из которой скопировано, не отвечает. Скопируйте ещё раз.', { cause })
     }

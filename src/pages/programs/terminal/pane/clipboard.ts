@@ -11,15 +11,16 @@ export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
 
 /** The application menu's shortcut also brings a paste event for the key that has already pasted. */
 const MENU_ECHO_MS = 1000
-/** Keys wait for the text that is pasted before them; the program that holds the clipboard may never give it out. */
-const CLIPBOARD_MS = 3000
+/** Keys wait for a copy before the next paste. */
+const COPY_MS = 3000
+/** Keys wait for a paste too. The main process gives up sooner; on a busy machine it first takes seconds to get ready. */
+const PASTE_MS = 10_000
 /** A program copies soon after the key or button that asked for it, though it may run on a distant server. */
 const PROGRAM_COPY_MS = 3000
-const NO_ANSWER = 'программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
 
-const inTime = <T>(work: T | Promise<T>, late = NO_ANSWER): Promise<T> =>
-  withDeadline(work, CLIPBOARD_MS, () => {
-    throw new Error(late)
+const inTime = <T>(work: T | Promise<T>, ms: number): Promise<T> =>
+  withDeadline(work, ms, () => {
+    throw new Error('буфер обмена не отвечает. Повторите.')
   })
 
 /**
@@ -104,7 +105,7 @@ export function createClipboard(core: PaneCore): Clipboard {
       let text = ''
       try {
         const given = state.disposed ? '' : (known ?? clipboardText())
-        text = await inTime(given)
+        text = await inTime(given, PASTE_MS)
       } catch (error) {
         if (!state.disposed) tellWhy('Вставить не удалось')(error)
         throw error
@@ -122,7 +123,7 @@ export function createClipboard(core: PaneCore): Clipboard {
   const write = async (text: string): Promise<void> => {
     if (state.disposed) return
     try {
-      await inTime(yelto.clipboardWrite(text), 'буфер обмена не отвечает. Повторите.')
+      await inTime(yelto.clipboardWrite(text), COPY_MS)
     } catch (error) {
       // The next paste would bring what was copied before.
       tellWhy('Скопировать не удалось')(error)
