@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { cp, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -5,9 +6,10 @@ import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
 import { REST_MS } from '#shared/window/dialogs'
+import { holdWindows, OUT_OF_SIGHT } from '../../src/desktop/browser/x11-hold.ts'
 import { freePort } from '../free-port.ts'
 import { removeFolder } from '../remove-folder.ts'
-import { attachTo, untilOnScreen, windowGone } from './support/application.ts'
+import { attachTo, connectScreen, untilOnScreen, windowGone } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { onScreen, showTrueFocus } from './support/screen.ts'
 
@@ -119,6 +121,22 @@ test('a window shows its page, which has the transport and nothing else of ours'
   await soon(() => expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 }))
   expect(await page.evaluate('transport.ask(\'["scale",["мир"]]\')')).toBe('{"scale":1}')
   expect(asked).toEqual([['scale', ['мир']]])
+})
+
+test('a window that was on the screen before anybody waited for it is taken from there all the same', async () => {
+  const other = spawn('xmessage', ['-name', 'late', 'Поздно'])
+  const x = await connectScreen(display.name)
+  try {
+    const id = await soon(() => onScreen(display.name, 'xdotool', 'search', '--onlyvisible', '--classname', '^late$'))
+    const held = await holdWindows(x)('late')()
+    await held?.outOfSight
+    expect(String(held?.id)).toBe(id)
+    expect(await onScreen(display.name, 'xdotool', 'getwindowgeometry', id)).toContain(`Position: ${OUT_OF_SIGHT},`)
+    expect(await holdWindows(x)('never')()).toBeUndefined()
+  } finally {
+    x.close()
+    other.kill()
+  }
 })
 
 test('answers and events come in the order in which they were sent', async () => {

@@ -12,6 +12,8 @@ const PLACE_AND_ON_TOP = 0b1001111
 const ON_TOP = 0
 /** In the answer to GetWindowAttributes; 0 is unmapped. */
 const MAP_STATE_AT = 26
+/** In the answer to QueryTree. */
+const CHILDREN_AT = 32
 
 /** A window of the browser that the window manager has not heard of (override-redirect); at first out of sight. */
 export interface HeldWindow {
@@ -58,6 +60,19 @@ export function holdWindows(x: XDisplay): HoldWindow {
   // Asked for now, so that no round trip is spent on it while the browser is about to map a window.
   x.atom('WM_CLASS').catch(() => {})
 
+  /** On a busy machine the browser may have shown its window before anything was heard here. */
+  const findShown = async (mark: string) => {
+    const [tree, managed] = await Promise.all([
+      x.ask(XRequest.queryTree, [x.root]),
+      // A window manager mostly puts them into frames of its own.
+      x.property(x.root, '_NET_CLIENT_LIST'),
+    ])
+    const windows = [...new Uint32Array(Uint8Array.from([...tree.subarray(CHILDREN_AT), ...managed]).buffer)]
+    const names = await Promise.all(windows.map((window) => x.property(window, 'WM_CLASS').catch(() => undefined)))
+    const found = windows.find((_, at) => names[at]?.includes(mark))
+    return found === undefined ? undefined : hold(x, found)
+  }
+
   return (mark) => {
     awaited.set(mark, undefined)
     return async () => {
@@ -70,7 +85,7 @@ export function holdWindows(x: XDisplay): HoldWindow {
         for (const window of unnamed) x.listenTo(window, 0)
         unnamed.clear()
       }
-      return held
+      return held ?? findShown(mark).catch(() => undefined)
     }
   }
 }
