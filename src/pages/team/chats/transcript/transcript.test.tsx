@@ -366,8 +366,10 @@ test('a reader who goes up is left there until he is back at the end, or somebod
   const box = screen.getByRole('region')
   let height = 1000
   let top = 0
+  let width = 0
   Object.defineProperties(box, {
     clientHeight: { value: 100 },
+    clientWidth: { get: () => width },
     scrollHeight: { get: () => height },
     scrollTop: { get: () => top, set: (wanted) => (top = Math.min(wanted, height - 100)) },
   })
@@ -382,6 +384,13 @@ test('a reader who goes up is left there until he is back at the end, or somebod
     fireEvent.scroll(box)
   }
   expect(await gapAfterGrowing()).toBe(0)
+  // In a narrower chat all texts are longer, and the browser keeps the first row in its place.
+  width = 300
+  height += 500
+  top += 200
+  fireEvent.scroll(box)
+  expect(await gapAfterGrowing()).toBe(0)
+  width = 0
   scrollBy(-2)
   expect(await gapAfterGrowing()).toBe(52)
   scrollBy(40)

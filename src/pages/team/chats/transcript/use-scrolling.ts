@@ -11,7 +11,14 @@ const UP_KEYS = ['PageUp', 'Home', 'ArrowUp']
 /** Keeps the end of a chat in view unless the reader has gone up, and says from where on its turns are drawn. */
 export function useScrolling(turns: readonly ChatTurn[]) {
   const ref = useRef<HTMLElement>(null)
-  const [own] = useState({ follows: true, wentUp: false, touchY: 0, top: 0, fromEnd: undefined as number | undefined })
+  const [own] = useState({
+    follows: true,
+    wentUp: false,
+    touchY: 0,
+    top: 0,
+    width: 0,
+    fromEnd: undefined as number | undefined,
+  })
   const [start, setStart] = useState(() => stepBack(turns))
 
   function drawEarlier(box: HTMLElement) {
@@ -50,6 +57,7 @@ export function useScrolling(turns: readonly ChatTurn[]) {
     const box = ref.current
     if (!box) return
     const sizes = new ResizeObserver(() => {
+      own.width = box.clientWidth
       if (own.follows) box.scrollTop = box.scrollHeight
     })
     sizes.observe(box)
@@ -69,6 +77,9 @@ export function useScrolling(turns: readonly ChatTurn[]) {
       const box = ref.current
       // Our own scrolling is reported a picture later, when the reader may have turned the wheel already.
       if (!box || box.scrollTop === own.top) return
+      // A panel has opened beside the chat, and the browser keeps the first row in its place. Nobody has left the end, to
+      // which the observer is about to go.
+      if (own.follows && box.clientWidth !== own.width) return
       const down = box.scrollTop > own.top
       own.top = box.scrollTop
       const gap = box.scrollHeight - box.scrollTop - box.clientHeight
