@@ -240,3 +240,13 @@ test('a web address opens in the workspace of the chat, and is seen there', asyn
     .click({ modifiers: ['Control'] })
   await page.locator('.browser-url').getByText('127.0.0.1:1').waitFor()
 })
+
+test('in a small window a notice has room for all its lines', async () => {
+  const name = 'Аналитик отчётности Приволжского федерального округа'
+  await page.evaluate((name) => yelto.agentCreate({ name }), name)
+  await page.setViewportSize({ width: 900, height: 600 })
+  await page.getByLabel('Режим окна').getByText('Agent').click()
+  await page.locator('.sidebar').getByText(name).click()
+  const notice = page.getByRole('status').filter({ hasText: 'не видит ни одного проекта' })
+  expect(await notice.evaluate((box) => box.scrollHeight - box.clientHeight)).toBe(0)
+})
