@@ -250,3 +250,10 @@ test('in a small window a notice has room for all its lines', async () => {
   const notice = page.getByRole('status').filter({ hasText: 'не видит ни одного проекта' })
   expect(await notice.evaluate((box) => box.scrollHeight - box.clientHeight)).toBe(0)
 })
+
+test('a contrast theme of the system leaves the colours that tell what is chosen or at work', async () => {
+  const colour = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor)
+  const own = await colour()
+  await page.emulateMedia({ forcedColors: 'active' })
+  expect(await colour()).toBe(own)
+})
