@@ -33,13 +33,16 @@ const SECRETS = ['CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_AUTH_TOKEN', CLAUDE_TOKEN
 /**
  * The user's own settings, which may name another proxy or another key, win over the environment, but not over these. His
  * hooks are for his own work: one says that Claude has finished, another sends the program back before it may answer. So is
- * his usual mode: while it plans, the program is told to describe changes and to order none.
+ * his usual mode: while it plans, the program is told to describe changes and to order none. The agent that he works with has
+ * instructions and tools of its own and none of ours, and a style for learners leaves a part of the work to him.
  */
 function settingsArgs({ env = {} }: Pick<ClaudeOptions, 'env'>): string[] {
   const told = Object.entries(env).filter(([name, value]) => !value || !SECRETS.includes(name))
   const settings = {
     disableAllHooks: true,
     permissions: { defaultMode: 'default' },
+    agent: '',
+    outputStyle: 'default',
     // It would read each file that the text names by "@path", and the text may quote a page or an agent's output.
     env: { ...Object.fromEntries(told), CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1' },
     // A key that a command of the user prints would win over the account's token.

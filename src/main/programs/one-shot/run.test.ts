@@ -101,6 +101,8 @@ test("Claude Code goes by the chosen way and account, whatever the user's own se
   expect(JSON.parse(argsOf(1)[argsOf(1).indexOf('--settings') + 1] ?? '')).toEqual({
     disableAllHooks: true,
     permissions: { defaultMode: 'default' },
+    agent: '',
+    outputStyle: 'default',
     env: { ...told, CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1' },
     apiKeyHelper: '',
   })
