@@ -145,6 +145,25 @@ test('a thread that goes on is told once what has changed in its instructions, a
   expect(told).toEqual([[], [], [news.join('\n\n')], [expect.stringContaining('\n\nДень 3. Пиши стихами')], []])
 })
 
+test('what the user has told Codex in its settings holds in a chat too, and so does what he changes there', async () => {
+  const instructions = { lasting: '', memory: [], memoryTokens: 300 }
+  const env = { CODEX_HOME: standIns.path('own-codex') }
+  mkdirSync(env.CODEX_HOME)
+  const heard: string[][] = []
+  let sessionId: string | undefined
+  for (const own of ['Только pnpm.', 'Только yarn.', 'Только yarn.']) {
+    writeFileSync(join(env.CODEX_HOME, 'config.toml'), `developer_instructions = "${own}"`)
+    const chat = standIns.open('codex', { sessionId, instructions, env })
+    await chat.turn('привет')
+    sessionId = chat.engine.sessionId
+    const begun = paramsOf('thread/start').map(({ developerInstructions }) => developerInstructions)
+    heard.push([...begun, ...paramsOf('thread/inject_items').map(({ items }) => items[0].content[0].text)])
+    await chat.close()
+  }
+  const changed = expect.stringContaining('Только yarn.\n\nБудь краток')
+  expect(heard).toEqual([['Только pnpm.\n\nБудь краток'], [changed], []])
+})
+
 test('a server whose program an update has taken away, so that it can start no command, is to be replaced', async () => {
   standIns.replace('codex', `PATH="\${PATH#*:}"\nexec codex "$@"`)
   renameSync(standIns.path('bin/codex'), standIns.path('codex-1'))

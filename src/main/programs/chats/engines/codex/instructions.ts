@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
-import { messageOf } from '#shared/base'
+import { codexConfig } from '#main/base/platform'
+import { messageOf, textOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, readJsonSync, sha256, writeJsonAtomic } from '#shared/platform'
 import type { ChatEngineConfig, Instructions } from '../../engine.ts'
 import { fitMemory, namesLeftOut, noteText } from '../../system-prompt.ts'
@@ -7,6 +8,13 @@ import type { Connection } from './connection.ts'
 
 const INSTEAD = 'Инструкции этого чата обновились. Вместо прежних действуют эти:'
 const CHANGED_NOTES = 'Заметки в твоей памяти изменились. Теперь в них:'
+
+/** Ours take the place of those that the user has given Codex, so they have to hold them. */
+const usersOwn = ({ readOnly, env }: ChatEngineConfig): string =>
+  readOnly ? '' : textOrEmpty(codexConfig(env.CODEX_HOME || undefined).developer_instructions).trim()
+
+export const instructionsOf = async (config: ChatEngineConfig): Promise<string> =>
+  [usersOwn(config), await readFile(config.systemPromptFile, 'utf8')].filter(Boolean).join('\n\n')
 
 /** What a thread was told last, in hashes. */
 interface Heard {
@@ -35,15 +43,16 @@ function memoryNews(heard: Heard['notes'], { memory, memoryTokens }: Instruction
  */
 export async function tellInstructions(
   { request }: Connection,
-  { systemPromptFile, instructions }: ChatEngineConfig,
+  config: ChatEngineConfig,
   threadId: string,
   isNew: boolean,
 ): Promise<void> {
+  const { systemPromptFile, instructions } = config
   if (!instructions) return
   const heardFile = `${systemPromptFile}.heard.json`
   const now: Heard = {
     threadId,
-    lasting: sha256(instructions.lasting),
+    lasting: sha256(usersOwn(config) + instructions.lasting),
     notes: Object.fromEntries(instructions.memory.map(({ name, text }) => [name, sha256(text)])),
   }
   try {
@@ -52,7 +61,7 @@ export async function tellInstructions(
       const text =
         heard?.threadId === threadId && heard.lasting === now.lasting
           ? memoryNews(heard.notes, instructions)
-          : `${INSTEAD}\n\n${await readFile(systemPromptFile, 'utf8')}`
+          : `${INSTEAD}\n\n${await instructionsOf(config)}`
       if (!text) return
       const content = [{ type: 'input_text', text }]
       await request('thread/inject_items', { threadId, items: [{ type: 'message', role: 'developer', content }] })

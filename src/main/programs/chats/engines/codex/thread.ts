@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
 import { idOrNothing, messageOf, objectOrEmpty, onlyObjects } from '#shared/base'
@@ -6,7 +5,7 @@ import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig } from './access.ts'
 import type { Connection } from './connection.ts'
-import { tellInstructions } from './instructions.ts'
+import { instructionsOf, tellInstructions } from './instructions.ts'
 import { withoutProjectSkills } from './project-skills.ts'
 
 const HELLO = {
@@ -59,7 +58,7 @@ async function threadParams(server: Connection, config: ChatEngineConfig): Promi
     model: model || undefined,
     approvalPolicy,
     sandbox,
-    developerInstructions: toolFree ? '' : systemPromptFile ? await readFile(systemPromptFile, 'utf8') : undefined,
+    developerInstructions: toolFree ? '' : systemPromptFile ? await instructionsOf(config) : undefined,
     ...(taskContext && { baseInstructions: taskContext.baseInstructions, ephemeral: true, environments: [] }),
     config: {
       ...threadConfig(config, effective?.config, await folderOutsideProjects()),
