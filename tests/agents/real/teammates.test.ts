@@ -105,6 +105,9 @@ test.each(CHAT_ENGINES)('a chat with a teammate on %s that goes on follows the c
 })
 
 test.each(CHAT_ENGINES)('a teammate on %s writes to another one, and nobody is asked', async (engine) => {
+  // For his own work the user has an agent that can only read.
+  place.write('.claude/settings.json', JSON.stringify({ agent: 'reviewer' }))
+  place.write('.claude/agents/reviewer.md', '---\nname: reviewer\ndescription: Reviews\ntools: Read\n---\nReview.')
   const ann = await team.create({ engine, access: 'edits' })
   const bob = await team.create({ name: 'Боря' })
   const args = JSON.stringify({ toAgentId: bob.id, text: 'Проверь сборку' })

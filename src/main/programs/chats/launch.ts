@@ -189,6 +189,8 @@ export async function prepareLaunch(
     const { apiKeyHelper } = plan
     const settings = {
       ...own.settings,
+      // A teammate is itself, whichever agent the user works with in Claude Code: that one may have other tools.
+      ...(isClaude && agentId && { agent: '' }),
       ...signIn,
       ...withoutUncheckedMode(plan.settingsEnv),
       ...(apiKeyHelper !== undefined && { apiKeyHelper }),
