@@ -223,6 +223,24 @@ test('a switch for a skill counts in a chat from the next message on, and ends n
   expect(await turn(withServer)).toBe(server)
 })
 
+test('the agent of a task leaves no code to a user who lets Claude Code teach him, and keeps any other style', async () => {
+  const home = join(createDataFolder(), 'claude')
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+  mkdirSync(home)
+  const { thread, say } = createTestManager()
+  const styleIn = async (outputStyle: string, chat: object) => {
+    writeFileSync(join(home, 'settings.json'), JSON.stringify({ outputStyle }))
+    const { config } = await say(await thread(chat))
+    return JSON.parse(readFileSync(config.settingsFile ?? '', 'utf8')).outputStyle
+  }
+  const ofTask = { gitBranch: 'yelto/task-1' }
+  expect([await styleIn('Learning', ofTask), await styleIn('Learning', {}), await styleIn('Short', ofTask)]).toEqual([
+    'default',
+    undefined,
+    undefined,
+  ])
+})
+
 test('whoever signs Claude Code in by its settings is signed in where these are left out, too', async () => {
   const home = join(createDataFolder(), 'claude')
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)

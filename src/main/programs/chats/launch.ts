@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { activatedIn, agentGitEnvironment, cargoEnvironment, commonDirOf } from '#main/base/git'
 import {
   claudeHome,
+  claudeSettingsFor,
   codexHome,
   codexSignedInAs,
   hasOtherCodexLogin,
@@ -28,6 +29,12 @@ import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-ow
 const DEFAULT_MEMORY_TOKENS = 4000
 /** Of itself Claude Code ends a command after ten minutes, and what it may not move to the background is lost. */
 const LONGEST_COMMAND_MS = 24 * 60 * 60_000
+
+/** In this style Claude Code leaves a part of the code to its user and waits for him: nobody is there to write it. */
+async function withoutLessons(home: string, project: string | undefined) {
+  const styles = (await claudeSettingsFor(home, project)).map(({ outputStyle }) => outputStyle)
+  return styles.find(Boolean) === 'Learning' ? { outputStyle: 'default' } : {}
+}
 
 /** The part of an engine's configuration that does not come from the chat's record. */
 type Surroundings = Omit<ChatEngineConfig, 'chatId' | 'cwd' | 'trusted' | 'onEvent'>
@@ -191,6 +198,7 @@ export async function prepareLaunch(
       ...own.settings,
       // A teammate is itself, whichever agent the user works with in Claude Code: that one may have other tools.
       ...(isClaude && agentId && { agent: '' }),
+      ...(isClaude && endsWithTurn && (await withoutLessons(home, trusted ? cwd : undefined))),
       ...signIn,
       ...withoutUncheckedMode(plan.settingsEnv),
       ...(apiKeyHelper !== undefined && { apiKeyHelper }),

@@ -1,6 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
-import { claudeHome, loadClaudeConfig, readForeignObject } from '#main/base/platform'
+import { claudeSettingsFor, loadClaudeConfig } from '#main/base/platform'
 import { objectOrEmpty, recordsOfLines, textOrEmpty } from '#shared/base'
 import { readTailText } from '../scan.ts'
 import { locateClaudeSession } from './transcript-index.ts'
@@ -51,11 +50,7 @@ export async function ownClaudeModel(
   { ANTHROPIC_MODEL, CLAUDE_CONFIG_DIR }: NodeJS.ProcessEnv,
   project?: string,
 ): Promise<string> {
-  const ofProject = project
-    ? ['settings.local.json', 'settings.json'].map((name) => join(project, '.claude', name))
-    : []
-  const files = [...ofProject, join(CLAUDE_CONFIG_DIR || claudeHome(), 'settings.json')]
-  const settings = (await Promise.all(files.map(readForeignObject))).map(objectOrEmpty)
+  const settings = await claudeSettingsFor(CLAUDE_CONFIG_DIR || undefined, project)
   // Emptied for an account, where the one of the settings doesn't count either.
   const named = ANTHROPIC_MODEL ?? settings.map(({ env }) => objectOrEmpty(env).ANTHROPIC_MODEL).find(Boolean)
   return textOrEmpty(named) || textOrEmpty(settings.map(({ model }) => model).find(Boolean)) || 'default'
