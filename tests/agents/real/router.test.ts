@@ -155,7 +155,9 @@ test('Claude Code on the router asks before a risky command as it usually does, 
 })
 
 test.each([1, 2] as const)('OpenCode %i works through the bridge, its own configuration beside it', async (major) => {
-  panes.write('.config/opencode/opencode.json', JSON.stringify({ autoupdate: false }))
+  // The only providers that the user wants to see. To 2.x nobody but himself can name others.
+  const listed = major === 1 && { enabled_providers: ['openai'] }
+  panes.write('.config/opencode/opencode.json', JSON.stringify({ autoupdate: false, ...listed }))
   // OpenCode's first start takes long on a busy machine.
   expect(await opencodeCliMajor(OPENCODE[major])).toBe(major)
   expect(await router.requests['router:setOpencode'](true)).toMatchObject({ view: { opencode: true }, note: undefined })

@@ -49,13 +49,15 @@ const VENDOR = 'opencode'
 const SHORT_NPM_PAUSES = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '2000' }
 const MODEL_NAME = /^[^\s/]+\/\S+$/
 
-/** The default model in the user's own configuration folder. */
-function usersModel(env: Env): unknown {
+/** As it stands in the user's own configuration folder. */
+function usersSetting(name: 'model' | 'enabled_providers', env: Env): unknown {
   const folder = opencodeSettings(env)
   return (
-    readOpencodeFile(join(folder, 'opencode.jsonc'))?.model ?? readOpencodeFile(join(folder, 'opencode.json'))?.model
+    readOpencodeFile(join(folder, 'opencode.jsonc'))?.[name] ?? readOpencodeFile(join(folder, 'opencode.json'))?.[name]
   )
 }
+
+const isRouted = (config: JsonObject = {}): boolean => ROUTER in objectOrEmpty(config.provider)
 
 function serversIn({ mcp }: JsonObject): JsonObject {
   const { servers } = objectOrEmpty(mcp)
@@ -95,6 +97,10 @@ function additionsTo(config: JsonObject, plugins: string[], options: OpencodePan
   const wanted = model?.trim() ?? ''
   const routed = typeof config.model === 'string' && config.model.startsWith(`${ROUTER}/`)
   if (!routed && MODEL_NAME.test(wanted)) added.model = wanted
+  // A list of the only providers that the user wants to see would shut ours out. 2.x heeds none but his.
+  const wantedProviders = config.enabled_providers ?? usersSetting('enabled_providers', options.baseEnv)
+  if (isRouted(config) && Array.isArray(wantedProviders))
+    added.enabled_providers = [...new Set([...wantedProviders, ROUTER])]
   return added
 }
 
@@ -129,10 +135,10 @@ export function opencodePaneEnv(options: OpencodePaneOptions): Env {
   // profile lacks the login for it; or the model router has served the conversation, and does so no longer. The vendor must
   // not get the prompt then.
   const hidesModels = added.model !== undefined || ownLogins
-  const isRouted = ROUTER in objectOrEmpty(config?.provider)
-  const wasRouted = sessionId && !isRouted && opencodeSessionProvider(sessionId, { ...baseEnv, ...env }) === ROUTER
+  const wasRouted =
+    sessionId && !isRouted(config) && opencodeSessionProvider(sessionId, { ...baseEnv, ...env }) === ROUTER
   if (hidesModels || wasRouted) {
-    const chosen = textOrEmpty(added.model ?? config?.model ?? usersModel(baseEnv))
+    const chosen = textOrEmpty(added.model ?? config?.model ?? usersSetting('model', baseEnv))
     if (!chosen.startsWith(`${VENDOR}/`)) {
       // 2.x leaves a conversation its model, so there the user may still choose a free one.
       if (hidesModels) env.OPENCODE_DISABLE_FREE_MODELS = '1'

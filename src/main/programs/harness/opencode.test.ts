@@ -80,6 +80,15 @@ describe('the environment of a pane', () => {
     expect(configOf({ baseEnv })).toEqual({})
   })
 
+  it('lists the model router among the only providers that the user wants to see', () => {
+    mkdirSync(join(folder, 'opencode'))
+    writeFileSync(join(folder, 'opencode/opencode.json'), '{"enabled_providers":["openai"]}')
+    const given = (provider: object) =>
+      configOf({ baseEnv: { XDG_CONFIG_HOME: folder, OPENCODE_CONFIG_CONTENT: JSON.stringify({ provider }) } })
+    expect(given({ 'yelto-router': {} }).enabled_providers).toEqual(['openai', 'yelto-router'])
+    expect(given({}).enabled_providers).toBeUndefined()
+  })
+
   const LOGINS = 'profiles/work/xdg-data/opencode/auth.json'
   it.each([
     ['default', 'opencode/opencode.json', '{"model":"openai/m"}', undefined, false],
