@@ -733,6 +733,7 @@ test('candidates that no task knows can be removed one by one, and their commits
   expect(reasons.get(dirty.worktree)).toEqual([true, 'Временная'])
   expect(reasons.get(moved.worktree)).toEqual([false, 'Путь'])
   expect(reasons.size).toBe(4)
+  expect(listed.filter(({ losesNothing }) => losesNothing).map(({ path }) => path)).toEqual([clean.worktree])
 
   const removalOf = ({ path, digest }: { path: string; digest: string }) =>
     cleanupOrphanCandidate(project.root, path, digest, kept)

@@ -117,6 +117,8 @@ export interface OrphanCandidate {
   /** of what the user sees here, for the request that removes it */
   digest: string
   removable: boolean
+  /** All that would go with it is in Git too. */
+  losesNothing: boolean
   reason: string
 }
 
