@@ -1,3 +1,4 @@
+import { plainText } from '#shared/programs/markdown'
 import type { PaletteEntry, Section } from './entry.ts'
 
 /** The same keys on both layouts. */
@@ -46,11 +47,19 @@ const EMPTY_SECTION_LIMIT = 25
 /** After a year there are thousands. They show once something is typed. */
 const MOST_CHATS = 25
 
+/** Those with the words in their names come first: newer ones, whose last answers only mention them, would leave no room. */
+function foundChats(found: readonly PaletteEntry[], query: string): PaletteEntry[] {
+  const isNamed = ({ label }: PaletteEntry) => paletteMatch(label, query)
+  return [...found.filter(isNamed), ...found.filter((chat) => !isNamed(chat))]
+    .slice(0, MOST_CHATS)
+    .map((chat) => ({ ...chat, sub: chat.sub && plainText(chat.sub) }))
+}
+
 /** The entries to show, by section; within one, as they were built. */
 export function visibleEntries(entries: readonly PaletteEntry[], query: string): PaletteEntry[] {
   return SECTION_ORDER.flatMap((section) => {
     const found = entries.filter((entry) => entry.section === section && matches(entry, query))
-    if (section === 'Чаты') return query.trim() ? found.slice(0, MOST_CHATS) : []
+    if (section === 'Чаты') return query.trim() ? foundChats(found, query) : []
     return !query.trim() && LONG_SECTIONS.includes(section) ? found.slice(0, EMPTY_SECTION_LIMIT) : found
   })
 }

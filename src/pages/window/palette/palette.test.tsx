@@ -44,6 +44,9 @@ test('sections keep their order, and only an empty query shortens the long ones'
   const chats = Array.from({ length: 2000 }, (_, place) => entry('Чаты', place))
   expect(visibleEntries([...entries, ...chats], '')).toEqual(visibleEntries(entries, ''))
   expect(visibleEntries(chats, 'запись 1777').map(({ label }) => label)).toEqual(['запись 1777'])
+  const named = { ...entry('Чаты', 0), label: 'Оплата картой', sub: '**Готово**' }
+  const mention = chats.map((chat) => ({ ...chat, sub: 'Корзина, доставка и оплата картой' }))
+  expect(visibleEntries([...mention, named], 'оплата картой')[0]).toEqual({ ...named, sub: 'Готово' })
   expect(visibleEntries(entries, 'действия').map(({ section }) => section)).toEqual(['Действия'])
 })
 
