@@ -1,7 +1,8 @@
-import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
+import { commonDirOf } from '#main/base/git'
+import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, sharedRuns, textOrEmpty } from '#shared/base'
 import { type Json, known, NO_TITLE, timeOrNothing } from '../fields.ts'
 import { latestFirst } from '../scan.ts'
-import type { SessionAdapter, SessionRef } from '../types.ts'
+import type { AdapterContext, SessionAdapter, SessionRef } from '../types.ts'
 import { samePath } from './command.ts'
 import { failureOf, findOpencode, jsonOf, type Opencode, SESSION_ID_RE } from './program.ts'
 import { IO_TIMEOUT_MS } from './run.ts'
@@ -13,6 +14,17 @@ const API_MAX_PAGES = 6
 /** The two versions keep it in different fields. */
 export const folderOf = ({ directory, location }: Json): string | undefined =>
   idOrNothing(directory) ?? idOrNothing(objectOrEmpty(location).directory)
+
+const sharedLists = sharedRuns<Json[]>()
+
+/**
+ * The program answers for a repository with all its worktrees. A project's list asks for each of them at once, and eight runs would
+ * take a gigabyte to say the same.
+ */
+async function listAround({ cwd, home, cmd }: AdapterContext, opencode: Opencode, count: number): Promise<Json[]> {
+  const project = await commonDirOf(cwd).catch(() => cwd)
+  return sharedLists(JSON.stringify([project, home, cmd, count]), () => listOfProject(opencode, count))
+}
 
 async function listOfProject(opencode: Opencode, count: number): Promise<Json[]> {
   const form = ['-n', String(count), '--format', 'json']
@@ -61,7 +73,7 @@ export const listOpencodeSessions: SessionAdapter['discover'] = async (ctx, { al
   if (!opencode) return []
   const count = limit >= 1 ? Math.floor(limit) : LIST_DEFAULT_MAX
   const everywhere = all && opencode.major >= 2 ? await listAllViaApi(opencode, count) : undefined
-  return (everywhere ?? (await listOfProject(opencode, count)))
+  return (everywhere ?? (await listAround(ctx, opencode, count)))
     .map(refOf)
     .filter(({ sessionId, cwd }) => SESSION_ID_RE.test(sessionId) && (all || !cwd || samePath(cwd, ctx.cwd)))
     .sort(latestFirst)

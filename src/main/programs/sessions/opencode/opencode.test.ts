@@ -8,9 +8,11 @@ import { basename, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { initRepo } from '#main/base/git/testing'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { findOnPath, opencodeHome, samePath, splitCmd } from './command.ts'
+import { listOpencodeSessions } from './listing.ts'
 import { findOpencode } from './program.ts'
 import { run } from './run.ts'
 import { opencodeSessionExists } from './stored-session.ts'
@@ -195,4 +197,16 @@ it('speaks the subcommands of each version and picks a model', () => {
   expect(pickModel(models, { model: 'gpt', modelProvider: 'z' })).toBeUndefined()
   expect(pickModel(models, { modelProvider: 'y' })).toBeUndefined()
   expect(pickModel(models, {})).toBeUndefined()
+})
+
+it('a project with copies is listed by one run, and each folder gets its own sessions', async () => {
+  const { root, git } = initRepo(join(dir, 'project'), { 'a.txt': '' })
+  const copy = join(dir, 'copy')
+  git('worktree', 'add', '-q', copy)
+  const sessions = [root, copy].map((directory, at) => ({ id: `ses_${at}`, title: 'Вход', updated: 1, directory }))
+  const cmd = program(`[ "$1" = --version ] && exec echo 1.19.5
+echo "$@" >> '${dir}/asked'; sleep 1; echo '${JSON.stringify(sessions)}'`)
+  const listed = await Promise.all([root, copy].map((cwd) => listOpencodeSessions({ home: dir, cwd, env: {}, cmd })))
+  expect(listed.map((refs) => refs.map(({ sessionId }) => sessionId))).toEqual([['ses_0'], ['ses_1']])
+  expect(readFileSync(join(dir, 'asked'), 'utf8').trim().split('\n')).toHaveLength(1)
 })
