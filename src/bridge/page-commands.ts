@@ -72,6 +72,8 @@ interface Commands {
   >
   createWorkspaceBackground: Command<NewWorkspace, WorkspaceId>
   setActiveWorkspace: Command<WorkspaceId, Done & Shown>
+  /** The user brings it back from its own window, which closes next. What he types on is for no other pane. */
+  awaitWorkspace: Command<WorkspaceId, Done>
   renameWorkspace: Command<WorkspaceId & { name: string }, Done & WorkspaceId & { name: string }>
   /** Answers how many panes it had. */
   closeWorkspace: Command<WorkspaceId, Done & WorkspaceId & Left & { panes: number }>

@@ -7,7 +7,7 @@ import { connectTo, pagesOf, until, windowGone } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
 import { activeWindow, onScreen, showTrueFocus } from './support/screen.ts'
-import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
+import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в папке'
 
@@ -131,6 +131,29 @@ test('a workspace in a window of its own comes back at its place, and not withou
   const without = await start()
   await until('the forgotten place', () => inData('app/popout-windows.json').trim() === '{}')
   expect(without.pages().filter((one) => one.url().includes('popout'))).toEqual([])
+})
+
+test('who types on while he brings a workspace back from its own window does so in no other pane', async () => {
+  const { home } = journey.place
+  const places = [workspace('ws 1', home, [shellPane('t1')]), workspace('ws 2', home, [shellPane('t2')])]
+  journey.place.write('app/state.json', savedState(...places))
+  const { page, pageWith } = await start()
+  const before = await screenShows(page, 't1', /[$#]$/)
+  await page.locator('[data-pane-id="t1"] .xterm-screen').click()
+  const main = await activeWindow(journey.display)
+  await page.evaluate(() => yelto.popoutWorkspace('ws 2'))
+  const popout = await pageWith('popout')
+  await screenShows(popout, 't2', /[$#]$/)
+  for (const window of [page, popout]) await showTrueFocus(window)
+  await until('its keyboard', async () => (await activeWindow(journey.display)) !== main)
+  await until('the terminal', () => popout.evaluate(() => document.activeElement?.closest('.xterm') !== null))
+
+  await onScreen(journey.display, 'xdotool', 'key', 'ctrl+alt+o')
+  await until('what he types after the end of that window', async () => {
+    await onScreen(journey.display, 'xdotool', 'type', '--delay', '15', popout.isClosed() ? 'there' : 'own')
+    return (await screenOf(page, 't2')).includes('there')
+  })
+  expect(await screenOf(page, 't1')).toBe(before)
 })
 
 test('the main window does not take the unsaved files of other windows with it unasked', async () => {

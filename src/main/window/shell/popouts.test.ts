@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { MemoryWindow } from '#desktop'
 import { createSettingsInForce } from '#main/base/platform'
+import type { ControlInvoke } from '#shared/window/shell'
 import { windowRequests } from './requests/windows.ts'
 import { createTestShell } from './testing.ts'
 
@@ -39,7 +40,7 @@ test('pop-outs come back when the whole desktop went away, and not when the user
 
 test('what an agent shows comes before our other windows, but not before other programs, nor before a card or screenshot', async () => {
   const { shell, desktop, main, popout } = await withPopout()
-  const { 'window:raise': show, 'window:comeForward': comeForward } = windowRequests(shell.ui, shell.inNewMain)
+  const { 'window:raise': show, 'window:comeForward': comeForward } = windowRequests(shell)
   const raised = (window: MemoryWindow, ask: () => void) => {
     window.blur()
     ask()
@@ -59,14 +60,25 @@ test('what an agent shows comes before our other windows, but not before other p
 
 test('whoever brings a workspace back from its own window goes on with it in the main one', async () => {
   const { shell, desktop, main, popout, windows } = await withPopout()
-  const dock = windowRequests(shell.ui, shell.inNewMain)['window:dock']
+  const dock = windowRequests(shell)['window:dock']
   popout.page.unsaved = ['/project/notes.md']
   desktop.dialogs.answer.button = () => 1
   expect([await dock('new', popout.page), popout.isDestroyed()]).toEqual([false, false])
 
   popout.page.unsaved = []
   main.blur()
-  expect([await dock('new', popout.page), main.isFocused()]).toEqual([true, true])
+  const asked = () => main.page.sent.filter(([channel]) => channel === 'control:invoke')
+  expect(asked()).toEqual([])
+  const docked = dock('new', popout.page)
+  await vi.waitFor(() => expect(asked()).toHaveLength(1))
+  // He may be typing on, which is for no pane that the main window shows now.
+  const [[, room]] = asked() as [[string, ControlInvoke]]
+  expect([room, popout.isDestroyed()]).toEqual([
+    expect.objectContaining({ cmd: 'awaitWorkspace', payload: { workspaceId: 'new' } }),
+    false,
+  ])
+  shell.requests['control:response']({ id: room.id, result: { ok: true }, error: undefined })
+  expect([await docked, main.isFocused()]).toEqual([true, true])
   // The page that draws the workspace from now on has heard that before.
   expect(main.page.sent.slice(-2)).toEqual([
     ['popouts:changed', []],
@@ -75,12 +87,12 @@ test('whoever brings a workspace back from its own window goes on with it in the
   // Called back from the main window, it changes nothing there.
   windows.openPopout('new')
   await dock('new', main.page)
-  expect(main.page.sent.at(-1)).toEqual(['popouts:changed', []])
+  expect([main.page.sent.at(-1), asked().length]).toEqual([['popouts:changed', []], 1])
 })
 
 test('whoever goes to a workspace whose own window is closing, or has just closed, finds it in the main one', async () => {
   const { shell, desktop, main, popout, windows } = await withPopout()
-  const { 'window:raise': show } = windowRequests(shell.ui, shell.inNewMain)
+  const { 'window:raise': show } = windowRequests(shell)
   const there = () => [main.isFocused(), main.page.sent.at(-1), desktop.windows.list().length]
   const end = popout.close
   popout.close = vi.fn()
@@ -117,7 +129,7 @@ test('the whole home folder, or that of downloads, is taken only by who says so'
   const project = join(homedir(), 'no-such-project')
   const chosen = [homedir(), join(homedir(), 'Downloads'), project]
   desktop.dialogs.answer.path = () => chosen.shift()
-  const { 'dialog:pickFolder': pick } = windowRequests(shell.ui, shell.inNewMain)
+  const { 'dialog:pickFolder': pick } = windowRequests(shell)
   expect(await pick(main.page)).toBe(project)
   expect(desktop.dialogs.boxes).toHaveLength(2)
 })

@@ -98,7 +98,7 @@ export function createShell({ userData, settings, life, atWork }: ShellDeps) {
 
   const subsystem = {
     requests: {
-      ...windowRequests(ui, inNewMain),
+      ...windowRequests({ ui, inPage, inNewMain }),
       ...systemRequests(ui),
       'crash:report': (report) => crashLog.log('renderer', report),
       'app:version': () => configuration.version,

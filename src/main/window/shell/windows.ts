@@ -87,8 +87,8 @@ export interface AppWindows {
   /** Brings the main window to the front, when the same profile is started a second time. */
   raiseMain(): void
   openPopout(workspaceId: string, restored?: SavedPopout): void
-  /** Whether it has closed: the user may want to keep it for what he has not saved. */
-  closePopout(workspaceId: string): Promise<boolean>
+  /** Whether it has closed: the user may want to keep it for what he has not saved. `before`: once he has agreed. */
+  closePopout(workspaceId: string, before?: (window: DesktopWindow) => Promise<void>): Promise<boolean>
   popoutIds(): string[]
   /** Goes on there with a workspace whose own window has closed; false without a main window. */
   showInMain(workspaceId: string): boolean
@@ -310,10 +310,11 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       pages.broadcast('popouts:changed', popoutIds())
       pages.load(window, `popout=${encodeURIComponent(workspaceId)}`)
     },
-    async closePopout(workspaceId) {
+    async closePopout(workspaceId, before) {
       const window = popouts.get(workspaceId)
       if (!window) return true
       if (!(await mayClose([window]))) return false
+      await before?.(window)
       if (window.isDestroyed()) return true
       await new Promise<void>((closed) => {
         window.on('closed', closed)

@@ -2,7 +2,7 @@
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { endTyping, watchKeyboard } from '#pages/kit/keyboard'
+import { endTyping, takeEarlyText, watchKeyboard } from '#pages/kit/keyboard'
 import { tellUser } from '#pages/kit/ui'
 import { useChromeStore } from '#pages/model/modes'
 import { useAgentStatusStore } from '#pages/model/statuses'
@@ -171,6 +171,29 @@ test('whoever types keeps his view and the keyboard, whatever agents open meanwh
   }
   otherWindow.close()
   end()
+})
+
+test('what is typed on while a workspace comes back from its own window is for its pane, wherever the main window was', async () => {
+  const { workspaceId, paneId } = await withShell()
+  await run('createWorkspace', { root: '/work/other', panes: [{ agent: 'shell' }] })
+  store().setPoppedOut([workspaceId])
+  const end = watchKeyboard()
+  onTestFinished(end)
+  const chat = document.body.appendChild(document.createElement('textarea'))
+  onTestFinished(() => chat.remove())
+  const type = (text: string) => {
+    for (const key of text) document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  }
+  // The second time the main window has the workspace's place in view already.
+  for (const text of ['one', 'two']) {
+    chat.focus()
+    type('x')
+    expect(await run('awaitWorkspace', { workspaceId })).toEqual({ ok: true })
+    expect(store()).toMatchObject({ activeWorkspaceId: workspaceId, screen: 'workspace' })
+    type(text)
+    expect(takeEarlyText(paneId)).toBe(text)
+  }
+  endTyping()
 })
 
 test('a pane is started only when it has no process', async () => {

@@ -1,5 +1,7 @@
 import type { CommandHandlers, ListedPane, ListedWorkspace } from '#bridge'
-import { isTyping } from '#pages/kit/keyboard'
+import { endWriting, expectHome, isTyping, runCommand } from '#pages/kit/keyboard'
+import { showCodeScreen } from '#pages/model/modes'
+import { activePaneId } from '#pages/model/records'
 import { cutOffByArchive } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { mayPutAway, putAway } from '#pages/window/workspaces'
@@ -114,6 +116,17 @@ export const workspaceCommands = {
     if (isTyping()) return { ok: true, shown: false }
     show(workspaceId)
     return { ok: true, shown: true }
+  },
+
+  awaitWorkspace({ workspaceId }) {
+    const paneId = activePaneId(workspaceOf(workspaceId))
+    endWriting()
+    runCommand(() => {
+      showCodeScreen()
+      store().setActiveWorkspace(workspaceId)
+      if (paneId) expectHome(paneId)
+    })
+    return { ok: true }
   },
 
   renameWorkspace({ workspaceId, name }) {

@@ -1,7 +1,8 @@
 import { homedir } from 'node:os'
 import type { Handlers, InPage } from '#bridge'
-import type { AppPage, MessageBox } from '#desktop'
+import type { AppPage, DesktopWindow, MessageBox } from '#desktop'
 import { trustWhenEmpty } from '#main/base/trust'
+import { settledWithin } from '#shared/base'
 import { isGathering, isInside } from '#shared/platform'
 import type { Ui } from '../ui.ts'
 
@@ -21,7 +22,16 @@ const GATHERING = warning(
   'и другие ваши файлы, и всё, что вы сохраните туда позже',
 )
 
-export function windowRequests(ui: () => Ui, inNewMain: InPage) {
+/** So long a busy main window may take to make room for a workspace that comes back. */
+const ROOM_MS = 1000
+
+interface WindowRequestDeps {
+  ui(): Ui
+  inPage: InPage
+  inNewMain: InPage
+}
+
+export function windowRequests({ ui, inPage, inNewMain }: WindowRequestDeps) {
   const setFullScreen = (page: AppPage, on: boolean) => {
     if (page.window.isDestroyed()) return false
     if (page.window.isFullScreen() !== on) page.window.setFullScreen(on)
@@ -47,7 +57,11 @@ export function windowRequests(ui: () => Ui, inNewMain: InPage) {
     },
     'window:dock': async (workspaceId, { window }) => {
       const { windows } = ui()
-      if (!(await windows.closePopout(workspaceId))) return false
+      // With its end the keyboard goes to the main window at once, and its user may be typing on.
+      const makeRoom = async (own: DesktopWindow) => {
+        if (own === window) await settledWithin(inPage('awaitWorkspace', { workspaceId }), ROOM_MS)
+      }
+      if (!(await windows.closePopout(workspaceId, makeRoom))) return false
       // Who asked in the window that has closed goes on in the main one.
       if (window.isDestroyed() && !windows.showInMain(workspaceId)) {
         await inNewMain('setActiveWorkspace', { workspaceId })
