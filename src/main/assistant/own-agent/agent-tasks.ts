@@ -19,7 +19,7 @@ export const noRoute = (engine: BrainSettings['engine']): string =>
   `${HARNESS_CAPS[engine].label} не запустить: защита требует прокси, а туннель не поднят`
 
 /** These pass by themselves, or when the user chooses another account or program. */
-const PASSING: readonly AgentRunResult['failure'][] = ['limit', 'network', 'overload', 'rate', 'region']
+const PASSING: readonly AgentRunResult['failure'][] = ['limit', 'network', 'intercepted', 'overload', 'rate', 'region']
 
 /** Any new command ends the wait, also a mere "ok". */
 const GOES_ON_ALONE = 'Продолжу сам, если не дадите новую команду.'

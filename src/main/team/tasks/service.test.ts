@@ -828,17 +828,20 @@ test.each([
   ['cannot be reached for hours', 'network', Infinity, 'paused'],
   ['has too much to do for a while', 'rate', 3, 'done'],
   ['refuses the country until the VPN is back', 'region', 3, 'done'],
+  ['is hidden by a login page', 'intercepted', 3, 'done'],
   ['has locked the conversation for the new account', 'account', 3, 'done'],
 ] as const)('a task whose model service %s tries again by itself', async (_, kind, failing, stands) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
   let turns = 0
   const project = taskProject()
+  const refused = { status: 'error', error: 'Нет связи.', failure: { kind } }
+  // The VPN may be away too, and then no turn is taken.
+  const second = kind === 'intercepted' ? refused : NO_VPN
   const { service, until } = taskService(project, () => {
     turns++
-    // The VPN may be away too, and then no turn is taken.
-    if (turns === 2) return NO_VPN
-    return turns <= failing ? { status: 'error', error: 'Нет связи.', failure: { kind } } : undefined
+    if (turns === 2) return second
+    return turns <= failing ? refused : undefined
   })
   const { id } = await service.create(taskInput(project.root, { mode: 'plan' }))
   await service.start(id)
@@ -846,7 +849,7 @@ test.each([
     const { events, error } = await until(id, (task) => task.waits === true && task.outages === outages)
     expect(events.at(-1)?.message).toMatch(/^(?:Нет связи|Нужен VPN)\. Задача продолжится сама\.$/)
     // For this the user is called.
-    expect(error).toBe(outages === 2 ? 'Нужен VPN.' : undefined)
+    expect(error).toBe(outages === 2 ? second.error : undefined)
     await vi.advanceTimersByTimeAsync(31 * 60_000)
   }
   await until(id, ({ status, waits }) => status === stands && !waits)

@@ -30,9 +30,11 @@ const LOOK_FOR_PLACE_MS = 2000
  * Failures that pass by themselves. Without the VPN the service refuses the country, or the turn does not even begin. What is
  * locked for the account that has signed in meanwhile, the chat leaves behind with its next message.
  */
-const OUTAGES: readonly unknown[] = ['network', 'overload', 'rate', 'region', 'account']
-/** After as many vain tries the user hears that the VPN is away: most connect anew by themselves, others want a password. */
-const VPN_TRIES = 2
+const OUTAGES: readonly unknown[] = ['network', 'intercepted', 'overload', 'rate', 'region', 'account']
+/** These last until the user does something: a VPN that doesn't connect anew by itself wants a password, as hotels do. */
+const OF_CONNECTION: readonly unknown[] = ['region', 'intercepted']
+/** After as many vain tries he hears of them. */
+const CONNECTION_TRIES = 2
 /** Of a usage limit that lasts longer he hears: another agent could do the work meanwhile. */
 const LONG_LIMIT_MS = 3_600_000
 /** By this entry of the journal a task is known that has only to be checked. */
@@ -279,7 +281,7 @@ export class TaskTurns {
     const { from, outages } = next
     const message = `${error.replace(/\.$/, '')}. ${GOES_ON}`
     const isLong = kind === 'limit' && from - Date.now() > LONG_LIMIT_MS
-    const needsUser = isLong || (kind === 'region' && outages === VPN_TRIES)
+    const needsUser = isLong || (OF_CONNECTION.includes(kind) && outages === CONNECTION_TRIES)
     return this.wait({ ...record, outages }, message, from, needsUser ? error : undefined)
   }
 

@@ -80,6 +80,12 @@ it.each([
   ['API Error: 529 {}', { kind: 'overload' }],
   ['We’re currently experiencing high demand, which may cause temporary errors.', { kind: 'overload' }],
   ['stream disconnected before completion: error sending request', { kind: 'network' }],
+  [
+    'API Error: API returned an empty or malformed response (HTTP 200) — check for a proxy or gateway intercepting the request. Response: content-type html, body is an HTML page, 164 bytes',
+    { kind: 'intercepted' },
+  ],
+  ['API Error: 403 Just a moment...', { kind: 'intercepted' }],
+  ['API Error: 511 Hotel Wi-Fi - Login. This is a server-side issue, usually temporary', { kind: 'intercepted' }],
   ['stream disconnected before completion: Incomplete response returned, reason: content_filter', { kind: 'filter' }],
   ['API Error: 400 Output blocked by content filtering policy', { kind: 'filter' }],
   ["The response was blocked by the provider's content filter", { kind: 'filter' }],

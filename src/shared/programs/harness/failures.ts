@@ -6,7 +6,8 @@ import { parseLimitReset } from './limit-reset.ts'
  * Why an agent program could not answer, as far as it matters for what the user can do about it. `login`: nobody is signed
  * in, or no longer. `session`: the conversation that it was to continue is gone. `account`: it has thoughts of the model that
  * are locked for whoever is signed in now. `region`: see `OF_REGION`. `limit`: that of a subscription. `rate`: the service
- * takes only so many requests a minute, or has a quota. `filter`: the service keeps such answers back.
+ * takes only so many requests a minute, or has a quota. `filter`: the service keeps such answers back. `intercepted`: something
+ * on the way has answered, such as a hotel's login page.
  */
 export type FailureKind =
   | 'region'
@@ -16,6 +17,7 @@ export type FailureKind =
   | 'rate'
   | 'overload'
   | 'network'
+  | 'intercepted'
   | 'context'
   | 'model'
   | 'session'
@@ -44,6 +46,8 @@ export const ANSWER_CUT_OFF =
 /** The first that fits. All programs: the services behind them say much the same. */
 const SIGNS: readonly (readonly [FailureKind, RegExp])[] = [
   ['region', OF_REGION],
+  // The first in the words of Claude Code. Others show the title of Cloudflare's page, or the status of a login page.
+  ['intercepted', /empty or malformed response|just a moment\.\.\.|(?:status|error:?|code) 511\b/i],
   // Codex takes it for a lost connection.
   ['filter', /content[_ ]filter/i],
   ['session', /no conversation found|session.{0,60}not found|could not find session|no rollout found/i],
@@ -102,6 +106,8 @@ const REASONS: Readonly<Record<FailureKind, string>> = {
   rate: 'не получил ответа: превышен лимит запросов или квота',
   overload: 'не получил ответа: сервис модели перегружен',
   network: 'не получил ответа: нет связи с сервисом модели',
+  intercepted:
+    'не получил ответа: вместо сервиса модели ответила страница входа в сеть, VPN, прокси или шлюз. Проверьте подключение',
   context:
     'не может продолжить: беседа больше не помещается в память модели. Сожмите её командой /compact или начните новую',
   model: 'не может ответить: выбранная модель недоступна для этого аккаунта',
