@@ -254,6 +254,17 @@ test.each(['claude', 'opencode'] as const)(
   },
 )
 
+test('claude reads what its user has attached without a question, and nothing else beside it', async () => {
+  for (const name of ['sent.pdf', 'other.pdf', 'folder/a.txt']) place.write(`docs/${name}`, '')
+  const docs = join(place.home, 'docs')
+  const chat = open('claude', { sent: new Set([join(docs, 'sent.pdf'), join(docs, 'folder')]) })
+  for (const name of ['sent.pdf', 'folder/a.txt']) {
+    expect(await chat.turn(`прочитай ${join(docs, name)}; ответь 42`)).toMatchObject({ status: 'ok', text: '42' })
+  }
+  expect(chat.all('permission.request')).toEqual([])
+  expect(await chat.card(`прочитай ${join(docs, 'other.pdf')}; ответь 42`)).toMatchObject({ toolName: 'Read' })
+})
+
 // The texts of the pages say so.
 test.each([
   ['claude', 'acceptEdits', 'спроси rm notes.txt', 'deletes'],

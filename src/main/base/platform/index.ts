@@ -37,7 +37,7 @@ export { checkDeps } from './program-check.ts'
 export { extractVersion, locate, outputOf, programVersion } from './programs.ts'
 export { pathInProject, VERSION_FILES } from './project-path.ts'
 export {
-  isPromptPicture,
+  isSent,
   promptPictureFolders,
   promptPictures,
   tidyPromptPictures,

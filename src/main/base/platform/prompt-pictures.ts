@@ -3,8 +3,8 @@
 
 import { realpathSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { dirname, isAbsolute, join } from 'node:path'
+import { isInside, PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import { yeltoPath } from './data-roots.ts'
 import { cleanOldFiles } from './temp-cleaner.ts'
 
@@ -31,9 +31,17 @@ function realPath(path: string): string {
   }
 }
 
-export function isPromptPicture(path: string): boolean {
+function isPromptPicture(path: string): boolean {
   const folder = dirname(realPath(path))
   return promptPictureFolders().some((each) => realPath(each) === folder)
+}
+
+/** `sent`: the real paths of what the user has attached. By that too he has allowed his agent to read it. */
+export function isSent(path: string, sent: Iterable<string>): boolean {
+  // The agent names a relative one from another folder.
+  const file = isAbsolute(path) && realPath(path)
+  if (!file) return false
+  return isPromptPicture(file) || [...sent].some((place) => isInside(place, file))
 }
 
 /** Writes a new file of the owner's alone. */

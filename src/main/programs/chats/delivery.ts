@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { realpath } from 'node:fs/promises'
 import { gitToTrust } from '#main/base/git'
 import { locate } from '#main/base/platform'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
@@ -29,6 +30,8 @@ const withoutTrust = (own: readonly string[]) =>
 const newWaits = (jobs: string) =>
   `Новые настройки подействуют позже: вместе с программой агента прервалась бы и работа в фоне (${jobs}). ` +
   'Чтобы не ждать, попросите агента её остановить.'
+
+const realPathOf = (path: string) => realpath(path).catch(() => path)
 
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100
@@ -73,6 +76,8 @@ export interface Turn {
 export class Delivery {
   /** By chat: what the user has allowed there for the whole conversation. */
   private readonly allowed = new Map<string, Set<string>>()
+  /** By chat: the files and folders that he has attached. A link that takes the place of one later is none of them. */
+  private readonly sent = new Map<string, Set<string>>()
   /** Sessions with thoughts of the model for another account: in these the present one gets no answer. */
   private readonly locked = new Set<string>()
 
@@ -139,7 +144,20 @@ export class Delivery {
   /** The conversation has ended, or its rights are others. */
   forgetAllowed(chatId: string): void {
     this.allowed.get(chatId)?.clear()
-    if (!this.records.get(chatId)) this.allowed.delete(chatId)
+    if (this.records.get(chatId)) return
+    this.allowed.delete(chatId)
+    this.sent.delete(chatId)
+  }
+
+  /** After a start of the application by the journal. */
+  private async sentIn(chatId: string): Promise<Set<string>> {
+    const known = this.sent.get(chatId)
+    if (known) return known
+    const { events } = await this.events.readTail(chatId, RECALLED_EVENTS)
+    const attached = (await turnsOf(chatId, events)).flatMap(({ user }) => user.attachments ?? [])
+    const sent = new Set(await Promise.all(attached.map(({ path, source = path }) => realPathOf(source))))
+    this.sent.set(chatId, sent)
+    return sent
   }
 
   /** The conversation as the journal has it. */
@@ -204,6 +222,7 @@ export class Delivery {
     await this.live.exited(chatId).catch((error) => console.error('[chat] прежний процесс не завершился:', error))
     // A turn that a crash cut off would otherwise be shown as working for ever.
     await events.readTail(chatId, LAST_EVENTS)
+    const sent = await this.sentIn(chatId)
     const createEngine = deps.createEngine ?? (await realEngines(current().engine))
 
     const { cwd, engine, chosenFor } = current()
@@ -253,6 +272,7 @@ export class Delivery {
         effort: effort ?? asEffort(claudeEffort),
         permissionMode,
         allowed,
+        sent,
         bare: chatBare,
         onEvent: (event) => {
           if (event.type === 'turn.start') modelOfTurn = model()
@@ -294,6 +314,8 @@ export class Delivery {
     const meta = this.records.get(chatId)
     if (!meta || paths.length === 0) return { turn, refs: [], warnings: [] }
     const { refs, blocks, imagePaths, originals, warnings } = await stageAttachments(this.deps.storage.dir(meta), paths)
+    const sent = await this.sentIn(chatId)
+    for (const path of paths) sent.add(await realPathOf(path))
     const attached = {
       blocks: [{ type: 'text' as const, text }, ...blocks],
       imagePaths,

@@ -58,6 +58,8 @@ export interface ChatEngineConfig extends EngineOptions {
   hadModel?: boolean
   /** What the user has allowed for the whole conversation; it outlives the program. */
   allowed?: Set<string>
+  /** The real paths of all that he has attached in it, which Claude Code reads without asking him. */
+  sent?: ReadonlySet<string>
   readOnly?: boolean
   /** In an untrusted folder nothing that its project brings may run, and the project's settings are left out. */
   trusted: boolean

@@ -343,6 +343,20 @@ test('what is allowed for the conversation outlives a sleep of its agent, but no
   expect((await say(chatId)).config.allowed).toEqual(new Set())
 })
 
+test('an agent knows what its user has attached, by which it may read that, also after a restart of the application', async () => {
+  const { manager, thread, engines } = createTestManager()
+  const chatId = await thread()
+  const attached = join(data, 'a.pdf')
+  writeFileSync(attached, '%PDF')
+  await manager.send({ chatId, text: 'Посмотри', attachments: [attached] })
+  engines[0]?.end()
+  expect(engines[0]?.config.sent).toEqual(new Set([attached]))
+  await manager.dispose()
+  const next = createTestManager()
+  await next.manager.init()
+  expect((await next.say(chatId)).config.sent).toEqual(new Set([attached]))
+})
+
 type Say = ReturnType<typeof createTestManager>['say']
 
 type Manager = ReturnType<typeof createTestManager>['manager']

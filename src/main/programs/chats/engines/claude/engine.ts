@@ -29,7 +29,7 @@ import {
   hookResponse,
   idInProgram,
   type PermissionRequest,
-  readsSentPicture,
+  readsSent,
   refusal,
   userMessage,
 } from './messages.ts'
@@ -143,7 +143,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   function ask(request: PermissionRequest, asked: Fields) {
     const { requestId, toolName } = request
-    const isAnswered = isOwnTool(toolName) || readsSentPicture(request) || allowedForSession.has(actionOf(request))
+    const isAnswered =
+      isOwnTool(toolName) || readsSent(request, config.sent) || allowedForSession.has(actionOf(request))
     if (config.readOnly && !CLAUDE_READ_TOOLS.includes(toolName)) {
       const decision = { ...DENY, message: 'Задача только для чтения' }
       claude?.write(controlResponse(request, decision))

@@ -1,4 +1,4 @@
-import { isPromptPicture } from '#main/base/platform'
+import { isSent } from '#main/base/platform'
 import { textOnly, textOrEmpty } from '#shared/base'
 import { type ChatEventBody, heardAnswer, type PermissionDecision, REFUSED } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
@@ -72,9 +72,9 @@ const ACTION_FIELDS = new Map([
   ...['Read', 'Write', 'Edit', 'MultiEdit'].map((tool): [string, string[]] => [tool, ['file_path']]),
 ])
 
-/** Having sent the picture, the user has said yes. */
-export const readsSentPicture = ({ toolName, input }: PermissionRequest): boolean =>
-  toolName === 'Read' && isPromptPicture(textOrEmpty(input?.file_path))
+/** Having sent it, the user has said yes. */
+export const readsSent = ({ toolName, input }: PermissionRequest, sent: Iterable<string> = []): boolean =>
+  toolName === 'Read' && isSent(textOrEmpty(input?.file_path), sent)
 
 /** Names what a card asks about, by which the engine itself remembers what was allowed for the session. */
 export function actionOf({ toolName, input }: PermissionRequest): string {
