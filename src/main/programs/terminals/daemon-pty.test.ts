@@ -184,8 +184,10 @@ describe('a pane in the daemon', () => {
       `i=0; while [ $i -lt ${count} ]; do echo "${name}$i${'.'.repeat(70)}"; i=$((i+1)); done`
     let terminals: TestTerminals
     let backend: DaemonPty
+    let isOver = false
     const start = async () => {
-      terminals = createTestTerminals([])
+      terminals = createTestTerminals([], { quitting: () => isOver })
+      terminals.start.find(({ name }) => name === 'scrollback')?.run()
       backend = await connected(new Panes(), { emit: terminals.emitPty })
       terminals.takeBackend(backend)
       for (const paneId of backend.adopted) {
@@ -228,6 +230,23 @@ describe('a pane in the daemon', () => {
     const printed = [...lines('unsaved', 50), ...lines('saved', 4000), ...lines('later', 50), ...lines('last', 50)]
     expect(saved.match(/^(?:unsaved|saved|later|last)\d+\.{70}(?=\r$)/gm)).toEqual(printed)
     expect(saved.match(/old run|история прошлой сессии выше/g)).toEqual(['old run', 'история прошлой сессии выше'])
+
+    // The daemon lets go of what an ended program has printed.
+    await type(print('ended', 50))
+    backend!.write('t1', 'exit\r')
+    await until(() => !backend.has('t1') && readFileSync(history, 'utf8').includes('ended49'))
+    terminals!.mirror.noteSpawn('t1')
+    await terminals!.mirror.freshScreen('t1')
+    backend!.spawn({ ...shellPane('t1'), cols: 80, rows: 24 }, noExtras)
+    await type(print('next', 50))
+    backend!.detach()
+
+    await start()
+    await type('true')
+    await terminals!.files.savePanes(['t1'])
+    const ends = readFileSync(history, 'utf8').match(/^(?:last49|ended\d+|next\d+)\.{70}(?=\r$)/gm)
+    expect(ends).toEqual([lines('last', 50).at(-1), ...lines('ended', 50), ...lines('next', 50)])
+    isOver = true
   })
 
   it('is held back by pages that never acknowledge, and no other pane feels it', async () => {

@@ -129,6 +129,13 @@ export class ScrollbackFiles {
     await Promise.all(paneIds.map(save))
   }
 
+  /** What an ended program printed last, which the daemon no longer has. */
+  async saveEnded(paneId: string): Promise<void> {
+    const history = await this.changed(paneId, true)
+    // By now another program may run in the pane, which has numbers of its own.
+    if (history) await this.write(paneId, { text: history.text })
+  }
+
   /** For a pane that starts without a window. */
   async loadMirrorHistory(paneId: string): Promise<void> {
     const { mirror } = this.deps

@@ -150,7 +150,10 @@ export function createTerminals(deps: TerminalsDeps) {
       {
         name: 'scrollback',
         after: ['window'],
-        run: () => void setInterval(() => files.savePeriodic(), SCROLLBACK_SAVE_MS).unref(),
+        run() {
+          events.on('exited', ({ paneId }) => void files.saveEnded(paneId))
+          setInterval(() => files.savePeriodic(), SCROLLBACK_SAVE_MS).unref()
+        },
       },
     ],
     upkeep: [{ name: 'scrollback', run: () => files.sweepOrphans(savedPaneIds) }],
