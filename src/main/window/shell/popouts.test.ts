@@ -117,8 +117,8 @@ test.each([
   vi.spyOn(desktop.windows, 'isTiling').mockReturnValue(tiling)
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  for (const width of [1900, 950]) {
-    main.setBounds({ x: 0, y: 0, width, height: 1000 })
+  for (const part of [1, 0.5]) {
+    main.setBounds({ x: 0, y: 0, width: 1900 * part, height: 1000 * part })
     vi.advanceTimersByTime(50)
   }
   expect(main.page.zoom()).toBe(zoom)
