@@ -8,6 +8,9 @@ const ENTER = '\r'
 /** Read together with other keys, an Enter only ends a line of what an agent program is to send, or sends the next keys too. */
 const ENTER_APART_MS = 450
 
+/** An arrow, Home or End without a modifier, as keyboards send it to most programs. */
+const CURSOR_KEY = /\x1b\[([A-DFH])/g
+
 interface Turn {
   /** what comes after the application's text, in order */
   readonly next: { data: string; take(): void }[]
@@ -28,6 +31,8 @@ export class PaneInput {
   constructor(
     private readonly backend: () => PtyBackend,
     private readonly events: Events<TerminalEvents>,
+    /** The pane's program has asked for the other form of the cursor keys. */
+    private readonly wantsAppCursor: (paneId: string) => boolean,
   ) {
     events.on('launching', (paneId) => {
       // A launch that follows one that was called off takes over what was typed for it.
@@ -49,9 +54,18 @@ export class PaneInput {
   write(paneId: string, data: string | Buffer): void {
     if (typeof data === 'string' && (isTypedByHuman(data) || clicks(data))) this.events.emit('pressed', paneId)
     const early = this.early.get(paneId)
-    if (!early || this.backend().has(paneId)) this.backend().write(paneId, data)
+    if (!early || this.backend().has(paneId)) this.backend().write(paneId, this.inForm(paneId, data))
     // A new program has not asked for what the terminal reports.
     else if (typeof data === 'string' && isTypedByHuman(data)) early.push(data)
+  }
+
+  /**
+   * The prompt of Python 3.13 passes over arrows in the usual form, and dialogs like menuconfig take them for Esc. Who presses
+   * them for the user doesn't know what the program has asked for.
+   */
+  private inForm(paneId: string, data: string | Buffer): string | Buffer {
+    if (typeof data !== 'string' || !data.includes('\x1b[') || !this.wantsAppCursor(paneId)) return data
+    return data.replace(CURSOR_KEY, '\x1bO$1')
   }
 
   /**

@@ -73,6 +73,22 @@ test.each([
   expect(input.mock.calls).toEqual(human ? [['t1', data, touched]] : [])
 })
 
+test('arrows that somebody else presses come in the form for which the program has asked', () => {
+  const { requests, backend, print, write } = start()
+  const written = (data: string) => {
+    write('t1', data)
+    requests['pty:input']({ paneId: 't1', data, binary: false })
+    return backend.write.mock.calls.splice(0).map(([, sent]: unknown[]) => sent)
+  }
+  const keys = '\x1b[B\x1b[D\x1b[1;3A\x7f'
+  expect(written(keys)).toEqual([keys, keys])
+  print('\x1b[?1h')
+  const asked = '\x1bOB\x1bOD\x1b[1;3A\x7f'
+  expect(written(keys)).toEqual([asked, asked])
+  print('\x1b[?1l')
+  expect(written(keys)).toEqual([keys, keys])
+})
+
 test('a key by which the user sends is heard as an Enter, and reaches the program as it is', () => {
   const { requests, backend, hearKeys, on } = start()
   const input = vi.fn()

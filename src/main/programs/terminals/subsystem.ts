@@ -67,7 +67,8 @@ export function createTerminals(deps: TerminalsDeps) {
     lastInputAt: () => lastInputAt,
     saved: (paneId, seq) => backend().noteSaved?.(paneId, seq),
   })
-  const input = new PaneInput(backend, events)
+  const wantsAppCursor = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.appCursor
+  const input = new PaneInput(backend, events, wantsAppCursor)
   const removed = new RemovedPanes({ events, isAlive: (paneId) => backend().has(paneId) })
   const takesPastes = (paneId: string) => backend().has(paneId) && output.termModeTracker(paneId).state.bracket
   const coveredNotes = new CoveredNotes({

@@ -72,8 +72,8 @@ export function takeWheel(core: PaneCore): void {
   const scrollAltScreen = (event: WheelEvent, lines: number): void => {
     const up = lines < 0
     const steps = Math.max(1, Math.min(MAX_KEYS, Math.round(Math.abs(lines))))
-    const { mouseTrackingMode, applicationCursorKeysMode } = term.modes
-    const key = `\x1b${applicationCursorKeysMode ? 'O' : '['}${up ? 'A' : 'B'}`
+    const { mouseTrackingMode } = term.modes
+    const key = up ? '\x1b[A' : '\x1b[B'
     if (mouseTrackingMode !== 'none') input.sendInput(wheelReport(event, up))
     // The picture may still be the last program's: the next one would take the keys for its own input line.
     else if (!core.sleep.takesInput || core.sleep.letsThrough(key)) input.sendInput(key.repeat(steps))
