@@ -148,11 +148,15 @@ test('who types on while he brings a workspace back from its own window does so 
   await until('its keyboard', async () => (await activeWindow(journey.display)) !== main)
   await until('the terminal', () => popout.evaluate(() => document.activeElement?.closest('.xterm') !== null))
 
-  await onScreen(journey.display, 'xdotool', 'key', 'ctrl+alt+o')
-  await until('what he types after the end of that window', async () => {
-    await onScreen(journey.display, 'xdotool', 'type', '--delay', '15', popout.isClosed() ? 'there' : 'own')
-    return (await screenOf(page, 't2')).includes('there')
+  // Without a gap, so that some of it falls between the two windows.
+  let keys = ['key', 'ctrl+alt+o']
+  await until('the end of its window', async () => {
+    await onScreen(journey.display, 'xdotool', ...keys, 'type', '--delay', '10', 'on'.repeat(150))
+    keys = []
+    return popout.isClosed()
   })
+  await onScreen(journey.display, 'xdotool', 'type', 'there')
+  await screenShows(page, 't2', 'there')
   expect(await screenOf(page, 't1')).toBe(before)
 })
 

@@ -77,6 +77,12 @@ test('whoever brings a workspace back from its own window goes on with it in the
     expect.objectContaining({ cmd: 'awaitWorkspace', payload: { workspaceId: 'new' } }),
     false,
   ])
+  const end = popout.close
+  popout.close = () => {
+    // By itself the desktop could lead him to the window of another workspace.
+    expect(main.isFocused()).toBe(true)
+    end.call(popout)
+  }
   shell.requests['control:response']({ id: room.id, result: { ok: true }, error: undefined })
   expect([await docked, main.isFocused()]).toEqual([true, true])
   // The page that draws the workspace from now on has heard that before.

@@ -57,9 +57,11 @@ export function windowRequests({ ui, inPage, inNewMain }: WindowRequestDeps) {
     },
     'window:dock': async (workspaceId, { window }) => {
       const { windows } = ui()
-      // With its end the keyboard goes to the main window at once, and its user may be typing on.
+      // Its user may be typing on. With its end the desktop would give the keyboard to any other window.
       const makeRoom = async (own: DesktopWindow) => {
-        if (own === window) await settledWithin(inPage('awaitWorkspace', { workspaceId }), ROOM_MS)
+        if (own !== window) return
+        await settledWithin(inPage('awaitWorkspace', { workspaceId }), ROOM_MS)
+        if (windows.main()) windows.raiseMain()
       }
       if (!(await windows.closePopout(workspaceId, makeRoom))) return false
       // Who asked in the window that has closed goes on in the main one.
