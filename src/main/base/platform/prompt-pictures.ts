@@ -22,10 +22,10 @@ export const promptPictures = (kind: PictureKind): string => yeltoPath(kind)
 /** Having sent such a picture, the user has allowed his agents to read it. */
 export const promptPictureFolders = (): string[] => KINDS.map(promptPictures)
 
-/** Without links: one may lead from there to anything. */
+/** Without links: one may lead from there to anything. macOS and Windows know one file by several spellings. */
 function realPath(path: string): string {
   try {
-    return realpathSync(path)
+    return realpathSync.native(path)
   } catch {
     return '' // it is gone
   }
