@@ -8,7 +8,7 @@ import { startAccountService } from '#main/online/account/testing'
 import { windowGone } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
-import { onScreen } from './support/screen.ts'
+import { onScreen, untilTypable } from './support/screen.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
 
 const journey = createJourney({ shared: true })
@@ -66,9 +66,10 @@ test('the cabinet is signed in by a ticket, and nothing of it stays for another 
   const portals = () => (existsSync(partitions) ? readdirSync(partitions).filter((name) => /^portal/.test(name)) : [])
   expect(portals()).toHaveLength(1)
 
-  const xdotool = (...args: string[]) => onScreen(journey.display, 'xdotool', ...args)
-  await eventually(async () => expect(await xdotool('getactivewindow', 'getwindowname')).toContain('Кабинет'))
-  await xdotool('key', 'Return')
+  // The site's page tells by its title that the link has the focus, and the window's own page hands the key on to it.
+  await eventually(async () => expect(await windowNamed('Кабинет: чек')).not.toBe(''))
+  await untilTypable(await journey.application.pageWith('/web.html'), 'iframe')
+  await onScreen(journey.display, 'xdotool', 'key', 'Return')
   const question = await journey.application.pageWith('/dialog')
   await question.getByRole('button', { name: 'Сохранить' }).click().catch(windowGone)
   await eventually(() => expect(readFileSync(join(journey.place.home, 'receipt.txt'), 'utf8')).toBe('100'))

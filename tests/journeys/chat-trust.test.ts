@@ -7,7 +7,7 @@ import { hostileProject } from '../agents/hostile-project.ts'
 import { reloadAtWork, until } from './support/application.ts'
 import { answerBox, choosePath } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
-import { onScreen } from './support/screen.ts'
+import { onScreen, untilTypable } from './support/screen.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
 
 const journey = createJourney()
@@ -46,8 +46,7 @@ test('a chat works without a stranger’s settings until the user trusts the pro
   const dialogs = () => journey.application.pages().filter((each) => each.url().includes('/dialog'))
 
   await input.fill('ответь раз')
-  // The window manager gives a new window the keyboard only after it has shown it.
-  await until('the keyboard', async () => Number(await press('getactivewindow').catch(() => 0)) > 0)
+  await untilTypable(page, 'textarea')
   await press('key', 'Return')
   let typed = ''
   const typeOn = async () => {

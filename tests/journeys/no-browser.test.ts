@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
-import { filmRow, onScreen } from './support/screen.ts'
+import { filmRow, onScreen, untilTypable } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
 
 const journey = createJourney({ shared: true })
@@ -134,6 +134,7 @@ test('the chooser belongs to its window, and a folder is found, made and chosen 
   expect(await xprop('-id', id, 'WM_TRANSIENT_FOR')).toContain(`0x${Number(owner).toString(16)}`)
   expect(await chooser.locator('html').getAttribute('class')).toBe('light-ui')
 
+  await untilTypable(chooser, '[role=listbox]')
   await xdotool('key', 'm', 'Return')
   await chooser.getByRole('option', { name: 'folder 1', exact: true }).waitFor()
   await xdotool('key', 'End')
@@ -144,6 +145,7 @@ test('the chooser belongs to its window, and a folder is found, made and chosen 
   await chooser.getByRole('option', { name: '.hidden' }).waitFor()
 
   await chooser.getByRole('button', { name: 'Новая папка' }).click()
+  await untilTypable(chooser, 'input')
   await xdotool('type', 'folder 5\n')
   await chooser.getByText('Папка не создана: это имя уже занято.').waitFor()
   await xdotool('type', 'b\n')

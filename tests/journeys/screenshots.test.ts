@@ -10,7 +10,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { connectX } from '../../src/desktop/protocol/x11.ts'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
-import { drawn, onScreen, showTrueFocus } from './support/screen.ts'
+import { drawn, onScreen, untilTypable } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const GET_IMAGE = 73
@@ -246,8 +246,7 @@ test('Escape leads out step by step, and also while another program has the keyb
 
   // A second start asks for one too, and leaves the main window where it is.
   await takeScreenshot(() => once(journey.launch({ env: journey.agents.env, args: ['--shot'] }).child, 'exit'))
-  await showTrueFocus(page)
-  await until('the keyboard', () => page.evaluate(() => document.hasFocus()))
+  await untilTypable(page)
   await xdotool('windowfocus', '--sync', other.window)
   await until('the overlay without it', () => page.evaluate(() => !document.hasFocus()))
   // The answer comes after the main process has heard of that, and taken Escape for itself.

@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { connectTo, pagesOf, until, windowGone } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
-import { activeWindow, onScreen, showTrueFocus } from './support/screen.ts'
+import { activeWindow, onScreen, showTrueFocus, untilTypable } from './support/screen.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в папке'
@@ -118,8 +118,7 @@ test('a workspace in a window of its own comes back at its place, and not withou
   const { bounds } = await windowOf(await again.pageWith('popout'))
   await expect.poll(bounds).toMatchObject(placed)
   // The user types into the main window by now, and sees what he types.
-  await showTrueFocus(again.page)
-  await until('the keyboard in the main window', () => again.page.evaluate(() => document.hasFocus()))
+  await untilTypable(again.page)
   const ofRoot = ['_NET_ACTIVE_WINDOW', '_NET_CLIENT_LIST_STACKING']
   await until('the main window before the other', async () => {
     const windows = (await onScreen(journey.display, 'xprop', '-root', ...ofRoot)).match(/0x\w+/g)
@@ -140,13 +139,11 @@ test('who types on while he brings a workspace back from its own window does so 
   const { page, pageWith } = await start()
   const before = await screenShows(page, 't1', /[$#]$/)
   await page.locator('[data-pane-id="t1"] .xterm-screen').click()
-  const main = await activeWindow(journey.display)
   await page.evaluate(() => yelto.popoutWorkspace('ws 2'))
   const popout = await pageWith('popout')
   await screenShows(popout, 't2', /[$#]$/)
-  for (const window of [page, popout]) await showTrueFocus(window)
-  await until('its keyboard', async () => (await activeWindow(journey.display)) !== main)
-  await until('the terminal', () => popout.evaluate(() => document.activeElement?.closest('.xterm') !== null))
+  await showTrueFocus(page)
+  await untilTypable(popout, '.xterm *')
 
   // Without a gap, so that some of it falls between the two windows.
   let keys = ['key', 'ctrl+alt+o']

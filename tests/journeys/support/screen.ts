@@ -33,6 +33,17 @@ export async function showTrueFocus(page: Page): Promise<void> {
   for (const enabled of [true, false]) await session.send('Emulation.setFocusEmulationEnabled', { enabled })
 }
 
+/**
+ * Until real keys reach what fits the selector. A window is active before its page has given anything the keyboard, and
+ * a key that comes in between is lost. From then on the page tells whether it truly has the focus.
+ */
+export async function untilTypable(page: Page, selector = '*'): Promise<void> {
+  await showTrueFocus(page)
+  await until(`the keyboard in "${selector}"`, () =>
+    page.evaluate((wanted) => document.hasFocus() && document.activeElement?.matches(wanted), selector),
+  )
+}
+
 export interface Frame {
   /** The first and the last pixel of the row that differ from what was there when the film began. */
   left: number

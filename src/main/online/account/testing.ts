@@ -25,7 +25,8 @@ export async function startAccountService() {
     }
     pages.push({ path: pathname, form: body, cookie: request.headers.cookie ?? '' })
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'set-cookie': 'signed=in; Path=/' })
-    response.end('<title>Кабинет</title><a href="data:text/plain,100" download="receipt.txt" autofocus>Чек</a>')
+    response.end(`<title>Кабинет</title>
+      <a href="data:text/plain,100" download="receipt.txt" autofocus onfocus="document.title += ': чек'">Чек</a>`)
   })
   const url = `http://127.0.0.1:${await listenOn(server)}`
   return { url, asked, answers, pages, close: () => closeServer(server) }
