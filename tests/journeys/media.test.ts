@@ -1,4 +1,4 @@
-import { rmSync, statSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
@@ -52,6 +52,15 @@ async function stageIsRed(page: Page): Promise<boolean> {
   return red!.mean - green!.mean > 50
 }
 
+/** A form, say: it tells something as it opens, and all of its page is a link. */
+const SPEAKING_PDF = RED_PDF.replace(
+  '/Catalog',
+  '/Catalog /OpenAction <</S /JavaScript /JS (app.alert("Sign in"))>>',
+).replace(
+  '/Page /Parent',
+  '/Page /Annots [<</Subtype /Link /Rect [0 0 600 800] /A <</S /URI /URI (https://example.com/a)>>>>] /Parent',
+)
+
 /** Looks from outside: to a frame in which a script of the test runs, that would count as a press of the user. */
 async function complainingViewer(page: Page, version: string) {
   const viewer = page.frames().find((frame) => frame.parentFrame()?.url().includes(version))
@@ -78,6 +87,9 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
   const image = write('shot.png', await picture(4000, 3000))
   write('film.mp4', film())
   write('tone.wav', tone(20))
+  const opened = user.path('opened')
+  writeFileSync(user.path('xdg-open'), `#!/bin/sh\necho "$*" >> '${opened}'\n`, { mode: 0o755 })
+  appendFileSync(user.path('.bash_profile'), 'export PATH="$HOME:$PATH"\n')
   const page = await user.start()
   await screenShows(page, 't1', '›')
   await typeLine(page, 't1', 'ответь Вот ./shot.png и ./film.mp4 и ./tone.wav')
@@ -140,4 +152,16 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
   await loaded
   await page.getByRole('button', { name: 'shot.png' }).click()
   await page.getByText('Файла больше нет на диске').waitFor()
+
+  // Its words would stand in the application's name, and the page waits for their end.
+  await dropFiles(page, [write('form.pdf', SPEAKING_PDF)])
+  await until('the page of the form', () => stageIsRed(page))
+  await until('the address of the link', async () => {
+    await page.locator('.media-stage iframe').click()
+    return existsSync(opened)
+  })
+  expect(readFileSync(opened, 'utf8')).toContain('https://example.com/a\n')
+  await page.locator('[data-pane-id="t1"] .xterm').click()
+  await page.keyboard.type(' дальше')
+  await screenShows(page, 't1', 'терминале дальше')
 })

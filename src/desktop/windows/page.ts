@@ -219,8 +219,8 @@ export function createPage(deps: PageDeps): EnginePage {
   }
 
   const listen = (from: Session) => {
-    /** By the button of its PDF viewer on a damaged file. The page objects to that as it does to the window's end. */
-    let browserReloads = false
+    /** Where the browser is taking the page by itself: its PDF viewer follows links so, and reloads at a damaged file. */
+    let departure: { url: string; reloads: boolean } | undefined
     from.on('Runtime.executionContextCreated', ({ context: { id, auxData } }) => {
       if (auxData.isDefault && auxData.frameId === topFrame) document = { context: id, join: createJoiner() }
     })
@@ -236,11 +236,16 @@ export function createPage(deps: PageDeps): EnginePage {
       if (frame.id !== topFrame || !frame.url.startsWith(`${ORIGIN}/`)) return
       shown = frame.url
       crashed = false
-      browserReloads = false
+      departure = undefined
       events.emit('navigated', { sameDocument: false })
     })
-    from.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-      if (frameId === topFrame) browserReloads = navigationType === 'reload'
+    from.on('Page.frameStartedNavigating', ({ frameId, navigationType, url }) => {
+      if (frameId !== topFrame) return
+      const reloads = navigationType === 'reload'
+      departure = reloads || navigationType === 'differentDocument' ? { url, reloads } : undefined
+    })
+    from.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === topFrame) departure = undefined
     })
     from.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== topFrame) return
@@ -260,19 +265,26 @@ export function createPage(deps: PageDeps): EnginePage {
       settleLoad(ABORTED)
       events.emit('gone', { reason: 'crashed' })
     })
-    from.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt }) => {
+    from.on('Page.javascriptDialogOpening', async ({ url, type, message, defaultPrompt }) => {
       question = new AbortController()
       const { signal } = question
       const answer = async (reply: { accept: boolean; promptText?: string }) => {
         if (!signal.aborted) await from.send('Page.handleJavaScriptDialog', reply).catch(() => {})
       }
-      if (type !== 'beforeunload') return answer(await deps.onQuestion({ type, message, defaultPrompt }, signal))
+      if (type !== 'beforeunload') {
+        // A PDF may have a script. It would speak in our name, and take the keyboard from the panes.
+        const isOwn = withoutFragment(url) === withoutFragment(shown)
+        return answer(isOwn ? await deps.onQuestion({ type, message, defaultPrompt }, signal) : { accept: false })
+      }
       // Who reloads the page means to leave it.
       const reloads = loading !== undefined
+      const left = departure
       // At once: the browser shows a question of its own until it has an answer.
       await answer({ accept: reloads })
       if (reloads) return
-      if (browserReloads) page.reload()
+      // The page objects to all that as it does to the window's end.
+      if (left?.reloads) page.reload()
+      else if (left) events.emit('leaving', left.url)
       else events.emit('closeRefused')
     })
     from.on('Page.javascriptDialogClosed', () => question?.abort())
