@@ -62,6 +62,8 @@ const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
 const STOPPED = /^■\s+(Conversation interrupted\b.*)$/i
 
 const isPrompt = (row: string): boolean => /^[›❯]\s/.test(row) || row === '›'
+/** The marked choice of a question, which stands in place of the input line. */
+const MARKED_CHOICE = /^[›❯]\s+\d+\./
 
 /** The last rows that say something: the rules around the input line and queued prompts don't count. */
 const tailOf = (rows: Rows, length: number): string[] =>
@@ -119,7 +121,11 @@ export const codexAsksAboutPlan = (rows: Rows): boolean =>
 export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const question = tailOf(rows, QUESTION_ROWS)
   const shows = (mark: RegExp) => question.some((row) => mark.test(row))
-  if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
+  // Above an input line, an answer only speaks of such choices.
+  const input = question.findLast(isPrompt)
+  const hasInputLine = input !== undefined && !MARKED_CHOICE.test(input)
+  const asksToChoose = (shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(TRUST_OPTION)
+  if ((asksToChoose && !hasInputLine) || shows(HOOKS_REVIEW)) return 'waiting'
   const keys = question.slice(-KEY_ROWS).join(' ')
   if (
     codexAsksAboutPlan(rows) ||

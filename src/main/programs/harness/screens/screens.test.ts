@@ -108,7 +108,9 @@ it.each([
 })
 
 it('takes no option of a list for a question of Codex, and a question before all else', () => {
-  expect(codexScreenStatus(['1. Yes, proceed', ...CODEX.ready])).toBe('idle')
+  const offer = ['Would you like to run it on production now?', '', '  1. Yes, proceed', '  2. No, leave it', '']
+  for (const state of ['ready', 'draft', 'framed'] as const)
+    expect(codexScreenStatus([...offer, ...CODEX[state]])).toBe('idle')
   expect(codexScreenStatus([...CODEX.working.slice(2), ...CODEX.asking.slice(-6)])).toBe('waiting')
 })
 
