@@ -53,13 +53,11 @@ async function stageIsRed(page: Page): Promise<boolean> {
 }
 
 /** A form, say: it tells something as it opens, and all of its page is a link. */
-const SPEAKING_PDF = RED_PDF.replace(
-  '/Catalog',
-  '/Catalog /OpenAction <</S /JavaScript /JS (app.alert("Sign in"))>>',
-).replace(
-  '/Page /Parent',
-  '/Page /Annots [<</Subtype /Link /Rect [0 0 600 800] /A <</S /URI /URI (https://example.com/a)>>>>] /Parent',
-)
+const speakingPdf = (address: string) =>
+  RED_PDF.replace('/Catalog', '/Catalog /OpenAction <</S /JavaScript /JS (app.alert("Sign in"))>>').replace(
+    '/Page /Parent',
+    `/Page /Annots [<</Subtype /Link /Rect [0 0 600 800] /A <</S /URI /URI (${address})>>>>] /Parent`,
+  )
 
 /** Looks from outside: to a frame in which a script of the test runs, that would count as a press of the user. */
 async function complainingViewer(page: Page, version: string) {
@@ -154,13 +152,18 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
   await page.getByText('Файла больше нет на диске').waitFor()
 
   // Its words would stand in the application's name, and the page waits for their end.
-  await dropFiles(page, [write('form.pdf', SPEAKING_PDF)])
-  await until('the page of the form', () => stageIsRed(page))
-  await until('the address of the link', async () => {
-    await page.locator('.media-stage iframe').click()
-    return existsSync(opened)
-  })
-  expect(readFileSync(opened, 'utf8')).toContain('https://example.com/a\n')
+  const pdfs = [write('form.pdf', speakingPdf('https://example.com/a')), write('next.pdf', speakingPdf('notes.txt'))]
+  await dropFiles(page, pdfs)
+  const leadsTo = async (target: string) => {
+    await until('the page of the form', () => stageIsRed(page))
+    await until(`${target} outside`, async () => {
+      await page.locator('.media-stage iframe').click()
+      return existsSync(opened) && readFileSync(opened, 'utf8').includes(`${target}\n`)
+    })
+  }
+  await leadsTo('https://example.com/a')
+  await page.getByRole('button', { name: 'Следующий' }).click()
+  await leadsTo(join(user.agents.project, 'notes.txt'))
   await page.locator('[data-pane-id="t1"] .xterm').click()
   await page.keyboard.type(' дальше')
   await screenShows(page, 't1', 'терминале дальше')

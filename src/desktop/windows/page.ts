@@ -94,6 +94,8 @@ interface Document {
 }
 
 const withoutFragment = (url: string) => url.split('#')[0]
+/** A PDF may lead to another file beside it. */
+const toOutside = (url: string) => url.replace(`${ORIGIN}${LOCAL_FILES}/`, 'file:///')
 
 export function createPage(deps: PageDeps): EnginePage {
   const { messages } = deps
@@ -180,7 +182,7 @@ export function createPage(deps: PageDeps): EnginePage {
     const { url, navigation, topFrame: own, body } = request
     const ours = url.startsWith(`${ORIGIN}/`)
     if (navigation && withoutFragment(url) !== withoutFragment(goal?.url ?? '')) {
-      events.emit('leaving', url)
+      events.emit('leaving', toOutside(url))
       return 'refuse'
     }
     if (!ours) return 'pass'
@@ -284,7 +286,7 @@ export function createPage(deps: PageDeps): EnginePage {
       if (reloads) return
       // The page objects to all that as it does to the window's end.
       if (left?.reloads) page.reload()
-      else if (left) events.emit('leaving', left.url)
+      else if (left) events.emit('leaving', toOutside(left.url))
       else events.emit('closeRefused')
     })
     from.on('Page.javascriptDialogClosed', () => question?.abort())

@@ -1,6 +1,8 @@
+import { fileURLToPath } from 'node:url'
 import { type Broadcast, skipsAuxiliary } from '#bridge'
 import type { AppPage, DesktopWindow, WindowHost } from '#desktop'
 import { HOTFIX_PATH, type Hotfix } from './hotfix.ts'
+import type { Opener } from './open.ts'
 
 /** Empty for the main window, "popout=<workspace id>", "notify" or "shot=<display id>": also the page's fragment. */
 export type WindowKind = string
@@ -10,7 +12,7 @@ const isAuxiliary = (kind: WindowKind) => kind === 'notify' || kind.startsWith('
 export interface PagesDeps {
   windows: WindowHost
   hotfix: Hotfix
-  openExternalSafe(address: string): void
+  opener: Pick<Opener, 'openExternalSafe' | 'openPath'>
 }
 
 /** Knows which windows show the application page, loads it into them and sends them events. */
@@ -23,12 +25,17 @@ export interface Pages {
   broadcast: Broadcast<AppPage>
 }
 
-export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): Pages {
+export function createPages({ windows, hotfix, opener }: PagesDeps): Pages {
   const kinds = new WeakMap<AppPage, WindowKind>()
+
+  const openOutside = (address: string) => {
+    if (address.startsWith('file:')) void opener.openPath(fileURLToPath(address))
+    else opener.openExternalSafe(address)
+  }
 
   const load = (window: DesktopWindow, kind: WindowKind = '') => {
     // The notice window opens its links through `notify:link` instead.
-    if (!kinds.has(window.page) && kind !== 'notify') window.page.on('leaving', openExternalSafe)
+    if (!kinds.has(window.page) && kind !== 'notify') window.page.on('leaving', openOutside)
     kinds.set(window.page, kind)
     const replacement = hotfix.folder()
     window.page

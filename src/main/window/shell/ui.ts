@@ -47,7 +47,7 @@ export function createUi(desktop: Desktop, deps: UiDeps) {
     },
   })
   const hotfix = createHotfix({ folder: globalPath('hotfix'), appVersion: version, publisherKey })
-  const pages = createPages({ windows: host, hotfix, openExternalSafe: opener.openExternalSafe })
+  const pages = createPages({ windows: host, hotfix, opener })
   const windows = createAppWindows({
     host,
     displays,
