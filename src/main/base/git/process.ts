@@ -5,6 +5,7 @@ import type { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAwake } from '#main/base/timing'
 import { platform, retry } from '#shared/platform'
+import { outputText } from '#shared/programs/terminals'
 
 /**
  * First on every command line. A repository can name any program as its file monitor, and git would run it. And a folder
@@ -273,7 +274,8 @@ function runOnce(root: string, args: readonly string[], options: GitOptions = {}
       limit.cancel()
       clearTimeout(hookPipes)
       if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
-      const all = stopped ?? stderr().toString()
+      // Hooks colour their words, also those on a server.
+      const all = stopped ?? outputText(stderr().toString())
       const said = guard && isForGuard(all, guard) ? NEEDS_TRUST : all
       reject(new GitError(inWords(said.trim()) || `git завершился с ошибкой (${code ?? signal})`, said))
     })

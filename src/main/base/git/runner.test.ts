@@ -83,6 +83,14 @@ test('a hook counts Russian letters as the user’s terminal does', async () => 
   await expect(commit('Правка меню')).resolves.toBe('')
 })
 
+test('the user reads a hook’s refusal without the signs that colour it in a terminal', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  await trustFolder(repo.root)
+  repo.hook('pre-commit', String.raw`printf '\033[1;31mНет номера задачи\033[0m\n'; exit 1`)
+  const commit = ['-c', 'user.name=a', '-c', 'user.email=a@example.invalid', 'commit', '--allow-empty', '-m', '-']
+  expect(await runGitWithHooks(repo.root, commit).catch(gitFailure)).toBe('Нет номера задачи')
+})
+
 test('what a hook leaves running does not hold up the command', async () => {
   const repo = testRepo({ 'a.txt': '' })
   repo.hook('post-checkout', `(while [ -d '${repo.root}' ]; do sleep 0.1; done) & touch '${repo.path('hooked')}'`)
