@@ -4,6 +4,7 @@ import { pathInProject } from '#main/base/platform'
 import { endWithApplication, hasOutsideEnvironments, IN_TASK_COPY } from '#main/base/processes'
 import { afterAwake } from '#main/base/timing'
 import { decodeOutput, platform, requireFolder } from '#shared/platform'
+import { outputText } from '#shared/programs/terminals'
 import type { CommandResult } from '#shared/team/tasks'
 import { bareEnvironment } from '../environment.ts'
 import { projectCommandPlan } from './plan.ts'
@@ -138,7 +139,9 @@ export async function runQualityCommand(
     })
     const ending = timedOut ? '\nПревышено время проверки' : signal.aborted ? '\nОстановлено' : ''
     const ok = code === 0 && !ending
-    return { command, ok, output: (isWindows ? readable(output) : output) + ending, durationMs: Date.now() - startedAt }
+    // Many a script colours its words whatever the variables say.
+    const words = outputText(isWindows ? readable(output) : output)
+    return { command, ok, output: words + ending, durationMs: Date.now() - startedAt }
   } finally {
     limit?.cancel()
     clearTimeout(lastWords)

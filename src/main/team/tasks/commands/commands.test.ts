@@ -123,6 +123,11 @@ test('of a long output the end is kept, with both streams and no broken letters'
   expect((await run('for i in $(seq 40000); do printf ы; done')).output).toBe('ы'.repeat(40_000))
 })
 
+test('the user reads an output without the signs that colour it in a terminal', async () => {
+  const { output } = await run(String.raw`printf '\033[1;31mцена\033[0m не та\n'`)
+  expect(output).toBe('цена не та\n')
+})
+
 test('the words of Windows itself are as readable as those of other programs', async () => {
   const { isWindows } = platform
   onTestFinished(() => void Object.assign(platform, { isWindows }))
