@@ -2,7 +2,7 @@
 // of tasks and worktrees get them, and what is made of them there.
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises'
-import { dirname, join, posix, relative } from 'node:path'
+import { dirname, join, posix, relative, sep } from 'node:path'
 import {
   commonDirOf,
   filesInEmptySubmodules,
@@ -28,6 +28,10 @@ const SERVERS = '.mcp.json'
 const SKILLS = ['.agents/skills', '.claude/skills']
 /** What the user tells agents. */
 const INSTRUCTIONS = ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md', 'AGENTS.override.md', 'GEMINI.md']
+/** Where users have agents write commands, helpers and rules for agents. Many keep these folders out of git. */
+const WRITTEN = ['.claude', '.opencode'].flatMap((folder) =>
+  ['agent', 'agents', 'command', 'commands', 'output-styles', 'rules'].map((name) => `${folder}/${name}`),
+)
 /** All others are skills. */
 const FILES = [SERVERS, ...INSTRUCTIONS]
 const INSTALLED = [...FILES, ...SKILLS]
@@ -56,6 +60,14 @@ async function installedIn(folder: string): Promise<string[]> {
   }
   const skills = await Promise.all(SKILLS.map(skillsAt))
   return [...FILES.filter((name) => existsSync(join(folder, name))), ...skills.flat()]
+}
+
+async function writtenForAgents(folder: string): Promise<string[]> {
+  const filesAt = async (place: string) => {
+    const names = await readdir(join(folder, place), { recursive: true }).catch(() => [])
+    return names.filter((name) => name.endsWith('.md')).map((name) => posix.join(place, name.replaceAll(sep, '/')))
+  }
+  return (await Promise.all(WRITTEN.map(filesAt))).flat()
 }
 
 /** The path itself is tracked, or something in it, or a link in the place of a folder around it. */
@@ -152,8 +164,8 @@ export async function bringInstalled(project: string, copy: string, { instructio
 }
 
 /**
- * Servers, skills and instructions, by their paths in a worktree, that it alone has as they are and that git doesn't show there:
- * they would be lost with it. So would all that lies in the folder of an empty submodule.
+ * Servers, skills, instructions and the like, by their paths in a worktree, that it alone has as they are and that git doesn't show
+ * there: they would be lost with it. So would all that lies in the folder of an empty submodule.
  */
 export async function hiddenWork(worktree: string): Promise<string[]> {
   if (!existsSync(worktree)) return []
@@ -162,6 +174,7 @@ export async function hiddenWork(worktree: string): Promise<string[]> {
   const top = await realpath(worktree)
   // Agents also write instructions of other names, and for other folders, such as `api/CLAUDE.local.md`.
   const found = new Set((await ignoredPaths(top)).filter((path) => isInstalled(posix.basename(path))))
+  for (const path of await writtenForAgents(top)) found.add(path)
   for (const folder of new Set(['', ...Object.keys(given).map((key) => PLACE.exec(key)?.[1] ?? '')])) {
     for (const path of await installedIn(join(top, folder))) found.add(posix.join(folder, path))
   }

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { cutOffAt, folderAt, hostileRepository, initRepo, startWork, type TestFolder } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { ignoredWork } from '#main/project/copies'
+import type { TaskRecord } from '#shared/team/tasks'
 import {
   acceptMergeCandidate,
   discardMergeCandidate,
@@ -766,6 +767,18 @@ test('the copy of a check goes below a server that its commands have left, and o
   await end()
   await cleanUp()
   expect(existsSync(candidate.worktree)).toBe(false)
+})
+
+test('of finished tasks only those are removed unasked whose agents wrote nothing that git ignores', async () => {
+  const { project, workspace, copy } = await taskCopy()
+  copy.commit({ '.gitignore': '.claude/\ndist/\n' })
+  copy.write({ 'dist/app.js': '', '.claude/settings.local.json': '{}' })
+  const task = { id: randomUUID(), title: 'Команда' } as TaskRecord
+  const listed = async () => (await inspectOrphanCandidates(project.root, [], [{ task, workspace }]))[0]
+  expect(await listed()).toMatchObject({ removable: true, losesNothing: true })
+  copy.write({ '.claude/commands/deploy/site.md': 'Опубликуй сайт' })
+  expect(await listed()).toMatchObject({ removable: true, losesNothing: false })
+  expect((await listed())?.reason).toContain('удалятся: .claude/commands/deploy/site.md.')
 })
 
 test('copies that cannot be removed keep no other from being offered', async () => {

@@ -67,7 +67,7 @@ function Candidates({ roots }: { roots: readonly string[] }) {
       {lossless.length > 1 && (
         <ConfirmButton
           label={`Очистить все, с которыми ничего не пропадёт: ${lossless.length}`}
-          confirmLabel={`Удалить ${lossless.length} ${plural(lossless.length, 'папку', 'папки', 'папок')}? Всё из них есть в Git`}
+          confirmLabel={`Удалить ${lossless.length} ${plural(lossless.length, 'папку', 'папки', 'папок')}? Вне Git там только сборки, пакеты и временные файлы`}
           onConfirm={removeLossless}
         />
       )}

@@ -765,7 +765,7 @@ test('copies with which nothing is lost are removed together, also when one of t
   await press('Проверить копии')
   await press('Очистить все, с которыми ничего не пропадёт: 3')
   expect(bridge.taskCleanupCandidate).not.toHaveBeenCalled()
-  await press('Удалить 3 папки? Всё из них есть в Git')
+  await press('Удалить 3 папки? Вне Git там только сборки, пакеты и временные файлы')
   expect(bridge.taskCleanupCandidate.mock.calls.map(([{ digest }]) => digest)).toEqual(['a', 'used', 'b'])
   expect(screen.getByRole('status').textContent).toBe(
     'Удалено копий: 2. Все коммиты остались в Git. Не удалено: 1. Копия занята',
