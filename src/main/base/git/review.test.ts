@@ -71,6 +71,26 @@ test('a comment that was begun before the agent committed the file is kept with 
   expect((await reviews.list(root)).at(-1)).toMatchObject({ quote: 'мир', stale: false, anchor: { line: 2 } })
 })
 
+test('a comment on one entry of a list goes to no other when entries come, go or change', async () => {
+  const { repo, root, reviews } = await startReview()
+  const write = (...prices: number[]) =>
+    repo.write({ 'list.ts': prices.map((price) => `{\n  price: ${price},\n  active: true,\n},\n`).join('') })
+  write(10, 20, 30)
+  const { revision, fileRevision, diffRevision } = await gitDiff(root, 'list.ts', { staged: false })
+  const anchor = { path: 'list.ts', staged: false, side: 'new', line: 7, revision, fileRevision, diffRevision }
+  await reviews.add(root, { id: randomUUID(), anchor, text: 'убери' })
+  for (const [prices, line] of [
+    [[5, 10, 20, 30], 11],
+    [[20, 30], 3],
+    [[10, 20, 30, 40], 7],
+    [[10, 25, 30], undefined],
+  ] as const) {
+    write(...prices)
+    const [found] = await reviews.list(root, 'list.ts')
+    expect(found?.stale ? undefined : found?.anchor.line).toBe(line)
+  }
+})
+
 test('only comments closed over a month ago make room in a full journal, and a damaged one is never replaced', async () => {
   const { root, reviews, input, comment, journals, journal } = await startReview()
   const addAfter = (days: number, version = 1) => {

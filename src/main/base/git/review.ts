@@ -11,6 +11,8 @@ import { withGitWrite } from './write-lock.ts'
 
 const TEXT_LENGTH = 8000
 const QUOTE_LENGTH = 2000
+/** So many lines to each side tell a line from others like it. */
+const MOST_BESIDE = 10
 const MOST_COMMENTS = 5000
 const MOST_HANDED_OVER = 100
 const CLOSED_KEPT_MS = 30 * 24 * 60 * 60 * 1000
@@ -43,15 +45,32 @@ function checkedInput(input: unknown): ReviewInput {
   return { id, anchor, text: text.trim(), ...(typeof quote === 'string' && { quote }) }
 }
 
+async function linesIn(repo: string, path: string): Promise<string[]> {
+  const text = await projectText(repo, path).catch(() => undefined)
+  return text?.split(/\r?\n/).map((line) => line.slice(0, QUOTE_LENGTH)) ?? []
+}
+
+/** The places of a line that has these around it. */
+const placesOf = (lines: readonly string[], { lines: wanted, above }: Required<ReviewComment>['known']): number[] =>
+  lines.flatMap((_, at) => (wanted.every((line, i) => lines[at - above + i] === line) ? at + 1 : []))
+
+/** In a list each entry may have such a line: only the lines beside it tell which one is meant. */
+function knownBy(lines: readonly string[], line: number, quote: string): ReviewComment['known'] {
+  if (lines[line - 1] !== quote) return undefined
+  for (let reach = 0; ; reach++) {
+    const above = Math.min(reach, line - 1)
+    const known = { lines: lines.slice(line - 1 - above, line + reach), above }
+    if (reach === MOST_BESIDE || placesOf(lines, known).length === 1) return known
+  }
+}
+
 /** Where the commented line is now; nothing when it was changed, or stands in several places. */
-async function lineNow(repo: string, { anchor: { path, side, line }, quote }: ReviewComment) {
+async function lineNow(repo: string, { anchor: { path, side, line }, quote, known }: ReviewComment) {
   // A line that was taken out is in the diff alone.
   if (side === 'old') return
-  const text = await projectText(repo, path).catch(() => undefined)
-  const lines = text?.split(/\r?\n/).map((found) => found.slice(0, QUOTE_LENGTH)) ?? []
-  if (lines[line - 1] === quote) return line
-  const at = lines.indexOf(quote)
-  return at >= 0 && lines.indexOf(quote, at + 1) < 0 ? at + 1 : undefined
+  const places = placesOf(await linesIn(repo, path), known ?? { lines: [quote], above: 0 })
+  if (places.includes(line)) return line
+  return places.length === 1 ? places[0] : undefined
 }
 
 async function withStaleness(repo: string, comments: readonly ReviewComment[]): Promise<ListedComment[]> {
@@ -102,11 +121,11 @@ export class ReviewService {
     return withGitWrite(root, async (repo) => {
       const { comments, save } = await this.journalOf(repo)
       const diff = await gitDiff(repo, anchor.path, anchor)
-      const known = comments.find((comment) => comment.id === id)
-      if (known) {
-        const same = known.text === text && JSON.stringify(known.anchor) === JSON.stringify(anchor)
+      const earlier = comments.find((comment) => comment.id === id)
+      if (earlier) {
+        const same = earlier.text === text && JSON.stringify(earlier.anchor) === JSON.stringify(anchor)
         if (!same) throw new Error('Идентификатор уже использован другим замечанием')
-        return { ...known, stale: !matches(anchor, diff) }
+        return { ...earlier, stale: !matches(anchor, diff) }
       }
       const createdAt = Date.now()
       const kept = comments.filter(({ resolvedAt = createdAt }) => createdAt - resolvedAt <= CLOSED_KEPT_MS)
@@ -116,7 +135,8 @@ export class ReviewService {
         throw new Error('Diff изменился. Обновите его перед добавлением замечания.')
       }
       const quote = isFresh ? quoteAt(anchor, diff.diff) : (seen ?? '').slice(0, QUOTE_LENGTH)
-      const comment = { id, anchor, text, quote, createdAt }
+      const known = anchor.side === 'new' ? knownBy(await linesIn(repo, anchor.path), anchor.line, quote) : undefined
+      const comment = { id, anchor, text, quote, ...(known && { known }), createdAt }
       await save([...kept, comment])
       return { ...comment, stale: !isFresh }
     })
