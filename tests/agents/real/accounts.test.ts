@@ -31,7 +31,7 @@ async function openPane(page: Page, model: { requests: { prompts: string[] }[]; 
   const due: string[] = []
   return {
     goTo: (program: RegExp) => choose(program, /^Перенести и перезапустить$/),
-    signInAs: (account: RegExp) => choose(account, /^↻ Перезапустить/),
+    restartWith: (option: RegExp) => choose(option, /^↻ Перезапустить/),
     /** One more turn, whose program tells the model all that was said before. */
     async goOn() {
       const n = due.length / 2 + 1
@@ -54,19 +54,31 @@ test('a conversation goes along to another program, to another account and back'
   const { model, start } = await prepare()
   const page = await start()
   await addAccount(page, 'Рабочий')
-  const { goTo, signInAs, goOn } = await openPane(page, model)
+  const { goTo, restartWith, goOn } = await openPane(page, model)
   for (const move of [
     undefined,
     () => goTo(/^Codex$/),
-    () => signInAs(/^Рабочий$/),
-    () => signInAs(/^Основной/),
-    () => signInAs(/^Рабочий$/),
+    () => restartWith(/^Рабочий$/),
+    () => restartWith(/^Основной/),
+    () => restartWith(/^Рабочий$/),
     () => goTo(/^Claude$/),
     () => goTo(/^Codex$/),
   ]) {
     await move?.()
     await goOn()
   }
+}, 400_000)
+
+test('a conversation goes on in Codex once the user has replaced its model provider', async () => {
+  const { model, start } = await prepare()
+  const { goTo, restartWith, goOn } = await openPane(await start(), model)
+  await goOn()
+  await goTo(/^Codex$/)
+  await goOn()
+  const config = user.path('.codex/config.toml')
+  writeFileSync(config, readFileSync(config, 'utf8').replace(/\blocal\b/g, 'other'))
+  await restartWith(/^авто-правки$/)
+  await goOn()
 }, 400_000)
 
 test('a conversation leaves Claude Code to which an alias gives a folder that we do not know, and comes back', async () => {

@@ -6,6 +6,7 @@ import { fakePage } from '#bridge/testing'
 import type { Launch } from '#main/programs/terminals'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createAccountStage } from './account-stage.ts'
+import { createCodexProviders } from './codex-providers.ts'
 
 const SESSION = '01a2b3b3-52cb-7f31-a306-5a84c06ade0e'
 
@@ -38,7 +39,8 @@ test.each<[string, string, Answer, string]>([
   const inPage = fakePage()
   const notePane = vi.fn()
   const conversations = { getLink: async () => ({ links: [entry] }), handoff }
-  const stage = createAccountStage({ conversations: conversations as never, inPage, notePane })
+  const providers = createCodexProviders(join(folder, 'providers.json'))
+  const stage = createAccountStage({ conversations: conversations as never, inPage, notePane, providers })
   await stage.run({ options, extras: { env: { CODEX_HOME: home } } } as unknown as Launch)
 
   const request = { conversationId: 'c_00000001', to: 'codex', paneId: 'p1', env: { CODEX_HOME: home }, from }
@@ -49,6 +51,40 @@ test.each<[string, string, Answer, string]>([
   expect(inPage.mock.calls).toEqual(answer?.sessionId ? [bound] : [])
   expect(notePane.mock.calls).toEqual(answer?.error ? [['p1', 'Беседа осталась в прежнем аккаунте: занята']] : [])
 })
+
+test('the conversation of a Codex pane goes on in another session once the user has replaced its model provider', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'))
+  onTestFinished(() => removeFolder(home))
+  mkdirSync(join(home, 'sessions/2026/03/05'), { recursive: true })
+  const handoff = vi.fn(async () => ({ sessionId: 'new' }))
+  const link = { links: [{ provider: 'codex', sessionId: SESSION, home }] }
+  /** How a session that was begun with one provider goes on after a start of the application, with another one set up. */
+  async function goesOn(begun: string, config: string) {
+    const meta = { type: 'session_meta', payload: { id: SESSION, model_provider: begun } }
+    writeFileSync(join(home, `sessions/2026/03/05/rollout-1-${SESSION}.jsonl`), `${JSON.stringify(meta)}\n`)
+    writeFileSync(join(home, 'config.toml'), config)
+    const stage = createAccountStage({
+      conversations: { getLink: async () => link, handoff } as never,
+      inPage: fakePage(),
+      notePane: vi.fn(),
+      providers: createCodexProviders(join(home, 'providers.json')),
+    })
+    const options = { paneId: 'p1', agent: 'codex', agentSessionId: SESSION, conversationId: 'c_00000001' }
+    await stage.run({ options, extras: { env: { CODEX_HOME: home } } } as unknown as Launch)
+    return options.agentSessionId
+  }
+  // Only an option or a profile of his has named this one.
+  expect(await goesOn('work', '')).toBe(SESSION)
+  expect(await goesOn('openai', '')).toBe(SESSION)
+  expect(await goesOn('openai', 'model_provider = "gateway"')).toBe('new')
+  expect(handoff).toHaveBeenCalledWith(expect.objectContaining({ fork: true, crossAccount: true }))
+  expect(await goesOn('gateway', 'model_provider = "gateway"')).toBe(SESSION)
+  expect(await goesOn('work', 'model_provider = "gateway"')).toBe(SESSION)
+  expect(await goesOn('openai', 'model_provider = ')).toBe(SESSION)
+})
+
+const forClaude = () =>
+  createAccountStage({ conversations: {} as never, inPage: fakePage(), notePane: vi.fn(), providers: {} as never })
 
 const AWAY = { CLAUDE_CODE_OAUTH_TOKEN: 'token', ANTHROPIC_BASE_URL: '' }
 
@@ -84,7 +120,7 @@ test.each<[string, Resumed, string | undefined]>([
 
   const options = { paneId: 'p1', agent: 'claude', agentSessionId: SESSION, cwd: '/w', model }
   const launch = { options, extras: { env: { CLAUDE_CODE_OAUTH_TOKEN: 'token' }, ...extras } } as unknown as Launch
-  const stage = createAccountStage({ conversations: {} as never, inPage: fakePage(), notePane: vi.fn() })
+  const stage = forClaude()
   if (before) await stage.run({ options, extras: { env: {}, model: before } } as unknown as Launch)
   await stage.run(launch)
   expect(launch.extras.model).toBe(kept)
@@ -104,7 +140,7 @@ test.each<[object, Record<string, string>, string]>([
     vi.stubEnv('ANTHROPIC_MODEL', undefined)
     onTestFinished(() => void vi.unstubAllEnvs())
     writeFileSync(join(home, 'settings.json'), JSON.stringify(settings))
-    const stage = createAccountStage({ conversations: {} as never, inPage: fakePage(), notePane: vi.fn() })
+    const stage = forClaude()
     const modelIn = async (extras: { env: Record<string, string>; model?: string }) => {
       await stage.run({
         options: { paneId: 'p1', agent: 'claude', agentSessionId: SESSION, cwd: '/w' },

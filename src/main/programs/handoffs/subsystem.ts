@@ -1,5 +1,5 @@
 import type { StateStore } from '#main/base/platform'
-import { profileEnv } from '#main/base/platform'
+import { profileEnv, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
 import type { Conversations } from '#main/programs/conversations'
@@ -10,6 +10,7 @@ import type { Shell } from '#main/window/shell'
 import { platform } from '#shared/platform'
 import type { Pane } from '#shared/window/state'
 import { createAccountStage } from './account-stage.ts'
+import { createCodexProviders } from './codex-providers.ts'
 import { sessionRequests } from './requests.ts'
 import { createSeeds } from './seeds.ts'
 import type { CodexAccounts } from './session-list.ts'
@@ -95,7 +96,12 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
   const subsystem = {
     requests: sessionRequests(conversations, seeds, network, accountStoreEnv, savedPanes),
     stages: {
-      account: createAccountStage({ conversations, inPage: shell.inPage, notePane: terminals.notePane }),
+      account: createAccountStage({
+        conversations,
+        inPage: shell.inPage,
+        notePane: terminals.notePane,
+        providers: createCodexProviders(yeltoPath('codex-providers.json')),
+      }),
     },
     start: [{ name: 'session', after: ['window'], run: livePanesLinked }],
   } satisfies Subsystem

@@ -103,6 +103,9 @@ function writeNew(path: string, parts: readonly (string | Buffer)[], mode: numbe
   }
 }
 
+/** The model provider with which the session was begun. */
+export const codexSessionProvider = (path: string): string => filled(readMetaLine(path).payload.model_provider)
+
 function refuseWhileOpen(path: string) {
   if (isOpenElsewhereSync(path)) {
     throw new Error('Codex session is busy: another process has its file open; retry after stopping it')
