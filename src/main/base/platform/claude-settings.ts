@@ -1,11 +1,11 @@
 import { constants, existsSync } from 'node:fs'
 import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord, objectOrEmpty, textOrEmpty } from '#shared/base'
+import { isRecord, textOrEmpty } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/programs/settings'
 import { claudeHome } from './data-roots.ts'
-import { inFileTurn, readForeignObject } from './foreign-file.ts'
+import { inFileTurn } from './foreign-file.ts'
 import { type JsonObject, parseJsonText, type Revise, reviseJson } from './json-object.ts'
 
 /** The script of our hooks, by whose name they are told from the user's. */
@@ -35,14 +35,6 @@ async function readSettingsRaw(path = claudeSettingsPath()): Promise<JsonObject>
   }
   if (!isRecord(settings)) throw new UnreadableClaudeSettings(`${path} — не JSON-объект, не сохраняю`)
   return settings
-}
-
-/** What the user has set in Claude Code: what counts first comes first. `project`: a folder whose settings count too. */
-export async function claudeSettingsFor(home = claudeHome(), project = ''): Promise<JsonObject[]> {
-  const ofProject = project
-    ? ['settings.local.json', 'settings.json'].map((name) => join(project, '.claude', name))
-    : []
-  return (await Promise.all([...ofProject, claudeSettingsPath(home)].map(readForeignObject))).map(objectOrEmpty)
 }
 
 /** Whether the user has chosen himself for how long Claude Code keeps its sessions. */

@@ -224,21 +224,24 @@ test('a switch for a skill counts in a chat from the next message on, and ends n
 })
 
 test('the agent of a task leaves no code to a user who lets Claude Code teach him, and keeps any other style', async () => {
-  const home = join(createDataFolder(), 'claude')
-  vi.stubEnv('CLAUDE_CONFIG_DIR', home)
-  mkdirSync(home)
+  const main = testRepo({ 'a.txt': '' })
+  vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
+  const copy = join(main.home, 'copy')
+  main.git('worktree', 'add', '-b', 'yelto/task-1', copy)
+  await trustFolder(main.root)
   const { thread, say } = createTestManager()
-  const styleIn = async (outputStyle: string, chat: object) => {
-    writeFileSync(join(home, 'settings.json'), JSON.stringify({ outputStyle }))
+  const ofTask = { cwd: copy, gitBranch: 'yelto/task-1' }
+  const styleIn = async (chat: object, ofUser: string, ofProject?: string) => {
+    const texts = [ofUser, ofProject].map((outputStyle) => JSON.stringify({ outputStyle }))
+    // Claude Code itself writes it into the second one.
+    main.write({ '../.claude/settings.json': texts[0]!, '.claude/settings.local.json': texts[1]! })
     const { config } = await say(await thread(chat))
     return JSON.parse(readFileSync(config.settingsFile ?? '', 'utf8')).outputStyle
   }
-  const ofTask = { gitBranch: 'yelto/task-1' }
-  expect([await styleIn('Learning', ofTask), await styleIn('Learning', {}), await styleIn('Short', ofTask)]).toEqual([
-    'default',
-    undefined,
-    undefined,
-  ])
+  expect(await styleIn(ofTask, 'Learning')).toBe('default')
+  expect(await styleIn(ofTask, 'Short', 'Learning')).toBe('default')
+  expect(await styleIn(ofTask, 'Learning', 'Short')).toBeUndefined()
+  expect(await styleIn({ cwd: main.root }, 'Learning')).toBeUndefined()
 })
 
 test('whoever signs Claude Code in by its settings is signed in where these are left out, too', async () => {

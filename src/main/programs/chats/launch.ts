@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path'
 import { activatedIn, agentGitEnvironment, cargoEnvironment, commonDirOf } from '#main/base/git'
 import {
   claudeHome,
-  claudeSettingsFor,
   codexHome,
   codexSignedInAs,
   hasOtherCodexLogin,
@@ -13,7 +12,7 @@ import {
 } from '#main/base/platform'
 import { IN_TASK_COPY, ownEnvironment } from '#main/base/processes'
 import { isTrusted } from '#main/base/trust'
-import { claudeModelToKeep } from '#main/programs/sessions'
+import { claudeModelToKeep, claudeSettingsFor } from '#main/programs/sessions'
 import { hiddenUntilItEnds, serversBeyond, switchesFor } from '#main/programs/skills'
 import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, platform, writeJsonAtomic } from '#shared/platform'

@@ -1,7 +1,8 @@
 import { stat } from 'node:fs/promises'
-import { claudeSettingsFor, loadClaudeConfig } from '#main/base/platform'
+import { loadClaudeConfig } from '#main/base/platform'
 import { objectOrEmpty, recordsOfLines, textOrEmpty } from '#shared/base'
 import { readTailText } from '../scan.ts'
+import { claudeSettingsFor } from './settings.ts'
 import { locateClaudeSession } from './transcript-index.ts'
 
 const TAIL_BYTES = 262_144
