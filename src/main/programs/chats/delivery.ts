@@ -236,7 +236,8 @@ export class Delivery {
     place.leftOut = await this.leftOut(current())
     const wasAwaited = isAwaited(current())
     const launch = await prepareLaunch(current(), { project, trusted, news }, plan, deps)
-    const { surroundings, session, hasOtherLogin, hasOtherSkills } = launch
+    const { surroundings, session, hasOtherLogin, hasOtherSkills, hasOtherSetup } = launch
+    place.hasOtherSetup = hasOtherSetup
     /** The agent still believes that it must finish all its work within the turn. */
     const isFreeByNow = () => {
       const meta = this.records.get(chatId)

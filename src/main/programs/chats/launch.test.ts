@@ -223,6 +223,47 @@ test('a switch for a skill counts in a chat from the next message on, and ends n
   expect(await turn(withServer)).toBe(server)
 })
 
+test('what the user sets up in the programs themselves, such as servers, a chat has from its next message on', async () => {
+  const home = createDataFolder()
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', undefined)
+  vi.stubEnv('CODEX_HOME', join(home, '.codex'))
+  const put = (file: string, text: string) => folderAt(home).write({ [file]: text })
+  const project = join(home, 'project')
+  put('project/a.txt', '')
+  const { thread, say } = createTestManager()
+  const chats = [await thread({ cwd: project }), await thread({ cwd: project, engine: 'codex' })]
+  const turns = () =>
+    Promise.all(
+      chats.map(async (chatId) => {
+        const engine = await say(chatId)
+        engine.end()
+        return engine
+      }),
+    )
+  let engines = await turns()
+  const whoStartsAnew = async (file: string, text: string) => {
+    put(file, text)
+    const before = engines
+    engines = await turns()
+    return engines.map((engine, at) => engine !== before[at])
+  }
+  const own = (key: string) =>
+    JSON.stringify({ numStartups: key.length, mcpServers: { db: { command: 'db', env: { key } } } })
+  expect(await whoStartsAnew('.claude.json', own('old'))).toEqual([true, false])
+  // Claude Code writes into this file all the time.
+  expect(await whoStartsAnew('.claude.json', own('old').replace('3', '4'))).toEqual([false, false])
+  expect(await whoStartsAnew('.claude.json', own('new'))).toEqual([true, false])
+  expect(await whoStartsAnew('.claude/settings.json', '{"enabledPlugins":{"demo@shop":true}}')).toEqual([true, false])
+  expect(await whoStartsAnew('project/.mcp.json', '{"mcpServers":{"web":{"command":"web"}}}')).toEqual([true, false])
+  expect(await whoStartsAnew('.codex/config.toml', 'mcp_servers.db.command = "db"')).toEqual([false, true])
+  expect(await whoStartsAnew('.codex/config.toml', 'developer_instructions = "Только pnpm"')).toEqual([false, true])
+  expect(await whoStartsAnew('.codex/config.toml', 'developer_instructions = "Только pnpm" # и всё')).toEqual([
+    false,
+    false,
+  ])
+})
+
 test('the agent of a task leaves no code to a user who lets Claude Code teach him, and keeps any other style', async () => {
   const main = testRepo({ 'a.txt': '' })
   vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))

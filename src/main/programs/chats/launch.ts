@@ -23,7 +23,7 @@ import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig, Instructions } from './engine.ts'
 import { isAwaited } from './meta.ts'
 import { buildSystemPrompt, fitMemory, namesLeftOut } from './system-prompt.ts'
-import { NOTHING_OWN, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
+import { NOTHING_OWN, setupOf, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
 
 const DEFAULT_MEMORY_TOKENS = 4000
 /** Of itself Claude Code ends a command after ten minutes, and what it may not move to the background is lost. */
@@ -177,6 +177,9 @@ export async function prepareLaunch(
     const signedInAs = engine === 'codex' ? codexSignedInAs(codexStore) : undefined
     const skills = switchesFor(place, codexStore)
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
+    const setup = async () =>
+      readOnly ? '' : JSON.stringify(await setupOf[engine]?.(cwd, engine === 'codex' ? codexStore : home))
+    const hadSetup = await setup()
     const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
     const added = Object.entries({
       skillOverrides: skills.claude,
@@ -224,6 +227,7 @@ export async function prepareLaunch(
       session,
       hasOtherLogin: () => hasOtherCodexLogin(signedInAs, codexStore),
       hasOtherSkills: () => hiddenSkills() !== hidden,
+      hasOtherSetup: async () => (await setup()) !== hadSetup,
     }
   } catch (error) {
     session?.release()

@@ -39,6 +39,8 @@ export interface LiveChat {
   isBehind?: boolean
   /** The program only lacks what the user has added since its start, such as a server of tools. */
   lacksAdded?: boolean
+  /** Whether the user has changed since what the program reads only as it starts. That waits for a training, too. */
+  hasOtherSetup?(): Promise<boolean>
   /** What the agent has left at work, such as a training. The program stays for it, and what is new has to wait. */
   waitsFor?: string
   /** With the program before has ended what its agent had left running, and the agent does not know that yet. */
@@ -163,7 +165,7 @@ export class LiveChats {
     const place = this.places.get(chatId)
     if (!place) return false
     if (!place.isBehind && (await place.isOutdated?.())) place.isBehind = true
-    const lacksSome = place.lacksAdded || place.engine?.endsWorkNext?.()
+    const lacksSome = place.lacksAdded || place.engine?.endsWorkNext?.() || (await place.hasOtherSetup?.())
     place.waitsFor = lacksSome && !place.isBehind ? await this.leftWork(chatId) : undefined
     if (lacksSome && !place.waitsFor) place.isBehind = true
     return place.isBehind ?? false

@@ -8,10 +8,12 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { claudeConfigJson, folderOutsideProjects, readForeignObject } from '#main/base/platform'
+import { claudeConfigJson, codexConfig, folderOutsideProjects, readForeignObject } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
+import { claudeSettingsFor } from '#main/programs/sessions'
 import { isRecord, objectOrEmpty, onlyTexts } from '#shared/base'
 import { isInside, platform } from '#shared/platform'
+import type { ChatEngineId } from '#shared/programs/chats'
 
 const notesIn = (path: string) => readFile(path, 'utf8').catch(() => '') // most users have none
 const fieldsOf = async (path: string) => objectOrEmpty(await readForeignObject(path))
@@ -49,15 +51,13 @@ function commandIn(folder: string, server: unknown): string[] | undefined {
     : ['cmd', '/d', '/c', 'cd', '/d', folder, '&&', ...words]
 }
 
-export async function usersOwn(cwd: string): Promise<UsersOwn> {
+/** The servers that he has added for himself, for all projects or for this one, without those that he has switched off here. */
+async function ownServers(cwd: string): Promise<Record<string, unknown>> {
   const home = homedir()
-  const isBelowHome = isInside(home, cwd)
-  const [config, ofHome, notes, folders, elsewhere] = await Promise.all([
+  const [config, ofHome, folders] = await Promise.all([
     fieldsOf(claudeConfigJson()),
-    isBelowHome ? fieldsOf(join(home, '.mcp.json')) : objectOrEmpty(undefined),
-    isBelowHome ? notesIn(join(home, 'CLAUDE.md')) : '',
+    isInside(home, cwd) ? fieldsOf(join(home, '.mcp.json')) : objectOrEmpty(undefined),
     foldersOfAnswer(cwd),
-    folderOutsideProjects(),
   ])
   const projects = objectOrEmpty(config.projects)
   const records = folders.map((folder) => objectOrEmpty(projects[folder.replaceAll('\\', '/')]))
@@ -68,6 +68,16 @@ export async function usersOwn(cwd: string): Promise<UsersOwn> {
   for (const { disabledMcpServers, disabledMcpjsonServers } of records) {
     for (const name of [...onlyTexts(disabledMcpServers), ...onlyTexts(disabledMcpjsonServers)]) delete servers[name]
   }
+  return servers
+}
+
+export async function usersOwn(cwd: string): Promise<UsersOwn> {
+  const home = homedir()
+  const [servers, notes, elsewhere] = await Promise.all([
+    ownServers(cwd),
+    isInside(home, cwd) ? notesIn(join(home, 'CLAUDE.md')) : '',
+    folderOutsideProjects(),
+  ])
   const allowed: object[] = [{ serverUrl: '*' }]
   for (const [name, server] of Object.entries(servers)) {
     const serverCommand = commandIn(elsewhere, server)
@@ -77,4 +87,23 @@ export async function usersOwn(cwd: string): Promise<UsersOwn> {
     allowed.push({ serverCommand })
   }
   return { servers, notes, settings: { disableAllHooks: true, allowedMcpServers: allowed } }
+}
+
+/**
+ * By program, what the user has set up in its own files, as by "claude mcp add" or in an editor, and it reads only as it starts:
+ * servers, plugins, and what Codex is told. The chats of OpenCode have none of that.
+ */
+export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) => Promise<unknown[]>>> = {
+  async claude(cwd, home) {
+    const [servers, ofProject, settings] = await Promise.all([
+      ownServers(cwd),
+      fieldsOf(join(cwd, '.mcp.json')),
+      claudeSettingsFor(home, cwd),
+    ])
+    return [servers, ofProject.mcpServers, ...settings.map(({ enabledPlugins }) => enabledPlugins)]
+  },
+  async codex(_cwd, home) {
+    const { mcp_servers, plugins, developer_instructions } = codexConfig(home)
+    return [mcp_servers, plugins, developer_instructions]
+  },
 }
