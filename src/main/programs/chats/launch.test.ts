@@ -283,6 +283,12 @@ test('the agent of a task leaves no code to a user who lets Claude Code teach hi
   expect(await styleIn(ofTask, 'Short', 'Learning')).toBe('default')
   expect(await styleIn(ofTask, 'Learning', 'Short')).toBeUndefined()
   expect(await styleIn({ cwd: main.root }, 'Learning')).toBeUndefined()
+
+  main.write({ '../.claude/settings.json': '{"enabledPlugins":{"learning-output-style@shop":true,"other@shop":true}}' })
+  const { config } = await say(await thread(ofTask))
+  expect(JSON.parse(readFileSync(config.settingsFile ?? '', 'utf8')).enabledPlugins).toEqual({
+    'learning-output-style@shop': false,
+  })
 })
 
 test('whoever signs Claude Code in by its settings is signed in where these are left out, too', async () => {

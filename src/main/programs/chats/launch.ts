@@ -29,10 +29,19 @@ const DEFAULT_MEMORY_TOKENS = 4000
 /** Of itself Claude Code ends a command after ten minutes, and what it may not move to the background is lost. */
 const LONGEST_COMMAND_MS = 24 * 60 * 60_000
 
-/** In this style Claude Code leaves a part of the code to its user and waits for him: nobody is there to write it. */
+/** A plugin of the vendor's, with which versions without the style "Learning" do the same. */
+const LESSONS_PLUGIN = 'learning-output-style@'
+
+/** While it teaches, Claude Code leaves a part of the code to its user and waits for him: nobody is there to write it. */
 async function withoutLessons(home: string, project: string | undefined) {
-  const styles = (await claudeSettingsFor(home, project)).map(({ outputStyle }) => outputStyle)
-  return styles.find(Boolean) === 'Learning' ? { outputStyle: 'default' } : {}
+  const settings = await claudeSettingsFor(home, project)
+  const style = settings.map(({ outputStyle }) => outputStyle).find(Boolean)
+  const plugins = settings.flatMap(({ enabledPlugins }) => Object.keys(objectOrEmpty(enabledPlugins)))
+  const teaching = plugins.filter((name) => name.startsWith(LESSONS_PLUGIN)).map((name) => [name, false])
+  return {
+    ...(style === 'Learning' && { outputStyle: 'default' }),
+    ...(teaching.length > 0 && { enabledPlugins: Object.fromEntries(teaching) }),
+  }
 }
 
 /** The part of an engine's configuration that does not come from the chat's record. */
