@@ -6,7 +6,7 @@ const INPUT_MARK = /^[❯>!](?:\s|$)/
 const NAMED_RULE = /\S ─+$/
 const WORKING = /esc to interrupt/i
 /** With "Reduce motion" the line has the mark of answers: "● Sprouting… (21s)". */
-const SPINNER_MARK = /^[·✢✳✶✻✽*](?: |$)|^[●⏺] [^·(]*… \( ?(?:\d|running )/
+const SPINNER_MARK = /^[·✢✳✶✻✽*](?: |$)|^[●⏺] [^·(]*… \( ?(?:\d+[hms]\b|running )/
 /**
  * The only sign of work while the box holds a draft, or its footer is cut off: "✽ Sprouting…", "✻ Connection dropped ·
  * retrying in 1s", but not "✻ Worked for 3s".

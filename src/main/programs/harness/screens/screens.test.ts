@@ -183,6 +183,16 @@ it('Claude Code works also where a status line of several rows stands above the 
   expect(claudeBusy(['● Sprouting…', '', ...box.toSpliced(3, 0, '  main', '  42 %', '  Opus')])).toBe('working')
 })
 
+it.each([
+  ['● Sprouting… (1m 2s · ↓ 1 tokens)', 'working'],
+  ['● Убрал старые тесты, снимки… (12 файлов)', undefined],
+])('a line with the mark of answers tells of work by its time alone: %s', (line, expected) => {
+  const { rows } = NEW_CLAUDE.workingWithDraft
+  const shown = rows.map((row) => (/^[✻✽✶✢·*]/.test(row) ? line : row))
+  expect(shown).toContain(line)
+  expect(claudeBusy(shown)).toBe(expected)
+})
+
 it('knows a question of Claude Code beside an empty box, whatever it asks', () => {
   const { rows } = NEW_CLAUDE.clearedBesideQuestion
   expect(claudeBusy(rows.map((row) => row.replace('Do you want to proceed?', 'Какой цвет?')))).toBe('waiting')
