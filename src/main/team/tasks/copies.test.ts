@@ -734,7 +734,6 @@ test('candidates that no task knows can be removed one by one, and their commits
   expect(reasons.get(dirty.worktree)).toEqual([true, 'Временная'])
   expect(reasons.get(moved.worktree)).toEqual([false, 'Путь'])
   expect(reasons.size).toBe(4)
-  expect(listed.filter(({ losesNothing }) => losesNothing).map(({ path }) => path)).toEqual([clean.worktree])
 
   const removalOf = ({ path, digest }: { path: string; digest: string }) =>
     cleanupOrphanCandidate(project.root, path, digest, kept)
@@ -769,15 +768,14 @@ test('the copy of a check goes below a server that its commands have left, and o
   expect(existsSync(candidate.worktree)).toBe(false)
 })
 
-test('of finished tasks only those are removed unasked whose agents wrote nothing that git ignores', async () => {
+test('what an agent wrote for agents, and git ignores, is named before the copy of its task goes', async () => {
   const { project, workspace, copy } = await taskCopy()
   copy.commit({ '.gitignore': '.claude/\ndist/\n' })
   copy.write({ 'dist/app.js': '', '.claude/settings.local.json': '{}' })
   const task = { id: randomUUID(), title: 'Команда' } as TaskRecord
   const listed = async () => (await inspectOrphanCandidates(project.root, [], [{ task, workspace }]))[0]
-  expect(await listed()).toMatchObject({ removable: true, losesNothing: true })
+  expect((await listed())?.reason).not.toContain('удалятся:')
   copy.write({ '.claude/commands/deploy/site.md': 'Опубликуй сайт' })
-  expect(await listed()).toMatchObject({ removable: true, losesNothing: false })
   expect((await listed())?.reason).toContain('удалятся: .claude/commands/deploy/site.md.')
 })
 

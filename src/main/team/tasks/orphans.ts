@@ -62,7 +62,6 @@ async function candidatesIn(
     let commit = head
     let reason = ''
     let about = REMOVABLE
-    let losesNothing = false
     if (ofTask ? branch !== ofTask.workspace.branch || locked : !detached || branch || locked)
       reason = ofTask
         ? 'В копии выбрана другая ветка, или Git её не отпускает'
@@ -76,19 +75,14 @@ async function candidatesIn(
         const lost = others.length > 0 ? `: ${named(others)}` : ''
         about = `Копия завершённой задачи «${ofTask.task.title}». Её ветка со всеми коммитами останется; файлы вне Git удалятся${lost}.`
         if (unsaved.length > 0) reason ||= `Есть незакоммиченные файлы. Очистка запрещена: ${named(unsaved)}.`
-        losesNothing = others.length === 0
-      } else {
-        const left = await leftIn(path)
-        about = left || REMOVABLE
-        losesNothing = !left
-      }
+      } else about = (await leftIn(path)) || REMOVABLE
       commit = await lastCommitOf(path)
     } catch {
       reason = 'Путь отсутствует, перенаправлен или не прошёл проверку Git. Автоочистка запрещена.'
     }
     const shown = reason || about
     const digest = sha256(JSON.stringify({ repo: pathKey(repo), path: pathKey(path), commit, shown }))
-    orphans.push({ path, commit, digest, removable: !reason, losesNothing: !reason && losesNothing, reason: shown })
+    orphans.push({ path, commit, digest, removable: !reason, reason: shown })
   }
   return orphans
 }

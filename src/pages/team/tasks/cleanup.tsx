@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { Button, ConfirmButton, Field, Hint, Picker, useRunner } from '#pages/kit/ui'
-import { messageOf, plural } from '#shared/base'
+import { Button, Field, Hint, Picker, useRunner } from '#pages/kit/ui'
 import type { OrphanCandidate } from '#shared/team/tasks'
 import { Fold } from './fold.tsx'
 
@@ -12,34 +11,15 @@ function Candidates({ roots }: { roots: readonly string[] }) {
   /** The digest of the copy whose removal waits for a second click. */
   const [confirming, setConfirming] = useState('')
 
-  /** A year of tasks leaves hundreds: nobody would confirm each. The others say what goes with them, and are asked about alone. */
-  const lossless = entries?.filter(({ removable, losesNothing }) => removable && losesNothing) ?? []
-
   async function check() {
     setEntries(await yelto.taskOrphanCandidates(root))
     setConfirming('')
   }
-  const cleanUp = ({ path, digest }: OrphanCandidate) =>
-    yelto.taskCleanupCandidate({ root, path, digest, confirmed: true })
-  const remove = (entry: OrphanCandidate) =>
+  const remove = ({ path, digest }: OrphanCandidate) =>
     run(async () => {
-      const kept = await cleanUp(entry)
+      const kept = await yelto.taskCleanupCandidate({ root, path, digest, confirmed: true })
       await check()
       return kept && `Копия удалена. Коммит ${kept.commit} сохранён: ${kept.retainedRef}`
-    })
-  const removeLossless = () =>
-    run(async () => {
-      const failures: string[] = []
-      for (const entry of lossless) {
-        // One that is in use again keeps no other.
-        await cleanUp(entry).then(
-          () => setEntries((shown) => shown?.filter(({ digest }) => digest !== entry.digest)),
-          (error) => failures.push(messageOf(error)),
-        )
-      }
-      await check()
-      const removed = `Удалено копий: ${lossless.length - failures.length}. Все коммиты остались в Git.`
-      return failures.length > 0 ? `${removed} Не удалено: ${failures.length}. ${failures[0]}` : removed
     })
   function choose(chosen: string) {
     setRoot(chosen)
@@ -64,13 +44,6 @@ function Candidates({ roots }: { roots: readonly string[] }) {
       <Button disabled={!root && 'Сначала выберите проект'} onClick={() => run(check)}>
         Проверить копии
       </Button>
-      {lossless.length > 1 && (
-        <ConfirmButton
-          label={`Очистить все, с которыми ничего не пропадёт: ${lossless.length}`}
-          confirmLabel={`Удалить ${lossless.length} ${plural(lossless.length, 'папку', 'папки', 'папок')}? Вне Git там только сборки, пакеты и временные файлы`}
-          onConfirm={removeLossless}
-        />
-      )}
       {entries?.length === 0 && <p>Неиспользуемых копий нет.</p>}
       {entries?.map((entry) => (
         <div key={entry.digest} className="task-role">

@@ -729,7 +729,7 @@ test('another mode needs a review of the task as it now is', async () => {
 
 test('a copy is removed after a second click, and its commit is named', async () => {
   tasks = [task('T')]
-  const copy = { path: '/c-1', commit: 'c', digest: 'x', removable: true, losesNothing: true, reason: 'Чистая' }
+  const copy = { path: '/app-worktrees/check-1', commit: 'c', digest: 'x', removable: true, reason: 'Чистая' }
   bridge.taskOrphanCandidates
     .mockResolvedValueOnce([copy, { ...copy, digest: 'y', removable: false }])
     .mockResolvedValue([])
@@ -747,29 +747,6 @@ test('a copy is removed after a second click, and its commit is named', async ()
     confirmed: true,
   })
   expect(screen.getByRole('status').textContent).toBe('Копия удалена. Коммит c сохранён: refs/kept')
-})
-
-test('copies with which nothing is lost are removed together, also when one of them is in use', async () => {
-  tasks = [task('T')]
-  const copy = (digest: string, more = {}) => {
-    return { path: `/${digest}`, commit: 'c', digest, removable: true, losesNothing: true, reason: digest, ...more }
-  }
-  const listed = [copy('a'), copy('used'), copy('with-keys', { losesNothing: false }), copy('b')]
-  bridge.taskOrphanCandidates.mockResolvedValueOnce(listed).mockResolvedValue(listed.slice(1, 3))
-  bridge.taskCleanupCandidate.mockImplementation(async ({ digest }) => {
-    if (digest === 'used') throw new Error('Копия занята')
-    return { commit: 'c', retainedRef: 'refs/kept' }
-  })
-  await renderPage(<FollowedBoard />)
-  await unfold('Очистка копий')
-  await press('Проверить копии')
-  await press('Очистить все, с которыми ничего не пропадёт: 3')
-  expect(bridge.taskCleanupCandidate).not.toHaveBeenCalled()
-  await press('Удалить 3 папки? Вне Git там только сборки, пакеты и временные файлы')
-  expect(bridge.taskCleanupCandidate.mock.calls.map(([{ digest }]) => digest)).toEqual(['a', 'used', 'b'])
-  expect(screen.getByRole('status').textContent).toBe(
-    'Удалено копий: 2. Все коммиты остались в Git. Не удалено: 1. Копия занята',
-  )
 })
 
 test('a command of unknown outcome is closed only after its own review', async () => {

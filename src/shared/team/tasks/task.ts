@@ -117,8 +117,6 @@ export interface OrphanCandidate {
   /** of what the user sees here, for the request that removes it */
   digest: string
   removable: boolean
-  /** All that would go with it is in Git too, or can be had again, as builds and packages. */
-  losesNothing: boolean
   reason: string
 }
 
