@@ -182,7 +182,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const begunTexts = add(createBegunTexts({ harness, terminals, stored }))
-  const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, paneHands, network }))
+  const handoffs = add(createHandoffs({ settings, conversations, shell, stored, terminals, paneHands, network }))
   const limitFallback = add(
     createLimitFallback({ settings, shell, terminals, network, limits, conversations, harness, paneHands, handoffs }),
   )

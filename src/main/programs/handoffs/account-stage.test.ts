@@ -39,7 +39,7 @@ test.each<[string, string, Answer, string]>([
   const inPage = fakePage()
   const notePane = vi.fn()
   const conversations = { getLink: async () => ({ links: [entry] }), handoff }
-  const providers = createCodexProviders(join(folder, 'providers.json'))
+  const providers = createCodexProviders(join(folder, 'providers.json'), () => 'codex')
   const stage = createAccountStage({ conversations: conversations as never, inPage, notePane, providers })
   await stage.run({ options, extras: { env: { CODEX_HOME: home } } } as unknown as Launch)
 
@@ -59,7 +59,7 @@ test('the conversation of a Codex pane goes on in another session once the user 
   const handoff = vi.fn(async () => ({ sessionId: 'new' }))
   const link = { links: [{ provider: 'codex', sessionId: SESSION, home }] }
   /** How a session that was begun with one provider goes on after a start of the application, with another one set up. */
-  async function goesOn(begun: string, config: string) {
+  async function goesOn(begun: string, config: string, command = 'codex') {
     const meta = { type: 'session_meta', payload: { id: SESSION, model_provider: begun } }
     writeFileSync(join(home, `sessions/2026/03/05/rollout-1-${SESSION}.jsonl`), `${JSON.stringify(meta)}\n`)
     writeFileSync(join(home, 'config.toml'), config)
@@ -67,13 +67,13 @@ test('the conversation of a Codex pane goes on in another session once the user 
       conversations: { getLink: async () => link, handoff } as never,
       inPage: fakePage(),
       notePane: vi.fn(),
-      providers: createCodexProviders(join(home, 'providers.json')),
+      providers: createCodexProviders(join(home, 'providers.json'), () => command),
     })
     const options = { paneId: 'p1', agent: 'codex', agentSessionId: SESSION, conversationId: 'c_00000001' }
     await stage.run({ options, extras: { env: { CODEX_HOME: home } } } as unknown as Launch)
     return options.agentSessionId
   }
-  // Only an option or a profile of his has named this one.
+  // Only an alias of his has named this one.
   expect(await goesOn('work', '')).toBe(SESSION)
   expect(await goesOn('openai', '')).toBe(SESSION)
   expect(await goesOn('openai', 'model_provider = "gateway"')).toBe('new')
@@ -81,6 +81,11 @@ test('the conversation of a Codex pane goes on in another session once the user 
   expect(await goesOn('gateway', 'model_provider = "gateway"')).toBe(SESSION)
   expect(await goesOn('work', 'model_provider = "gateway"')).toBe(SESSION)
   expect(await goesOn('openai', 'model_provider = ')).toBe(SESSION)
+  // He has moved it into a profile, and then gives that up.
+  writeFileSync(join(home, 'work.config.toml'), 'model_provider = "gateway"')
+  expect(await goesOn('gateway', '', 'codex --profile work')).toBe(SESSION)
+  expect(await goesOn('openai', '', 'codex --profile work')).toBe('new')
+  expect(await goesOn('gateway', '')).toBe('new')
 })
 
 const forClaude = () =>

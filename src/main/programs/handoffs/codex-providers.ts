@@ -1,4 +1,4 @@
-import { codexSessionProvider, targetModelProvider } from '#main/programs/sessions'
+import { codexSessionProvider, modelProviderOf } from '#main/programs/sessions'
 import { objectOrEmpty, onlyTexts } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 
@@ -10,10 +10,10 @@ const normalize = (value: unknown): Providers =>
 
 /**
  * The model providers with which the user has set up Codex so far. Codex goes on in a session only with the one that it was
- * begun with, and would wait without a word once `config.toml` names another. A provider that was never named there comes
- * from a profile, an option or an alias, and is still the session's.
+ * begun with, and would wait without a word once `config.toml` or the user's `command` names another. A provider that was never
+ * named there comes from an alias, and is still the session's.
  */
-export function createCodexProviders(path: string) {
+export function createCodexProviders(path: string, command: () => string) {
   const file = atomicJsonFile<Providers>(path, { fallback: () => ({}), normalize, backup: false })
   let known: Providers | undefined
 
@@ -21,7 +21,7 @@ export function createCodexProviders(path: string) {
   async function present(home: string): Promise<string | undefined> {
     let provider: string
     try {
-      provider = targetModelProvider(home)
+      provider = modelProviderOf(command(), home)
     } catch {
       return undefined
     }

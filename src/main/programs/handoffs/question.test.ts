@@ -58,7 +58,8 @@ beforeEach(() => {
   })
   const paneHands = createPaneHands({ shell, terminals, harness, runsIn: async () => '' })
   submit = vi.spyOn(paneHands, 'submit')
-  handoffs = createHandoffs({ conversations, shell, stored: { state: noWorkspaces }, terminals, paneHands, network })
+  const stored = { state: noWorkspaces }
+  handoffs = createHandoffs({ settings, conversations, shell, stored, terminals, paneHands, network })
 })
 afterEach(async () => {
   vi.restoreAllMocks()

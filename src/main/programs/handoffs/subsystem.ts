@@ -1,4 +1,4 @@
-import type { StateStore } from '#main/base/platform'
+import type { Settings, StateStore } from '#main/base/platform'
 import { profileEnv, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import { systemClock } from '#main/base/timing'
@@ -16,6 +16,7 @@ import { createSeeds } from './seeds.ts'
 import type { CodexAccounts } from './session-list.ts'
 
 export interface HandoffsDeps {
+  settings: Pick<Settings, 'current'>
   conversations: Conversations
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   stored: { state: Pick<StateStore, 'loadState'> }
@@ -25,7 +26,15 @@ export interface HandoffsDeps {
 }
 
 /** Conversations in panes and pages: follows which pane runs which, serves the pages' requests and types seeds. */
-export function createHandoffs({ conversations, shell, stored, terminals, paneHands, network }: HandoffsDeps) {
+export function createHandoffs({
+  settings,
+  conversations,
+  shell,
+  stored,
+  terminals,
+  paneHands,
+  network,
+}: HandoffsDeps) {
   const { panes } = conversations
   const rowsOf = (paneId: string) => terminals.mirror.rows(paneId) ?? []
   const seedBlocked = (paneId: string) => blockingDialog(rowsOf(paneId).join('\n'))
@@ -100,7 +109,7 @@ export function createHandoffs({ conversations, shell, stored, terminals, paneHa
         conversations,
         inPage: shell.inPage,
         notePane: terminals.notePane,
-        providers: createCodexProviders(yeltoPath('codex-providers.json')),
+        providers: createCodexProviders(yeltoPath('codex-providers.json'), () => settings.current().codexCmd),
       }),
     },
     start: [{ name: 'session', after: ['window'], run: livePanesLinked }],

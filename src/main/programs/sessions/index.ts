@@ -13,7 +13,7 @@ export {
 export { isClaudeRecord } from './claude/user-words.ts'
 export { codexMayEnd, codexMayStart, codexTakesSessionsIn } from './codex/first-start.ts'
 export { type CodexPrompt, recentCodexPrompts } from './codex/prompts.ts'
-export { codexSessionProvider, repairCodexSessionProvider, targetModelProvider } from './codex/provider-repair.ts'
+export { codexSessionProvider, modelProviderOf, repairCodexSessionProvider } from './codex/provider-repair.ts'
 export {
   codexHome,
   codexSessionIds,

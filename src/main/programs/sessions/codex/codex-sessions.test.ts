@@ -18,7 +18,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { openDatabase } from '../sqlite.ts'
 import { flattenCall, flattenResult, parseMeta, readFlatCall, readFlatResult, sourceOf } from './format.ts'
-import { repairCodexProviderIndex, repairCodexSessionProvider, targetModelProvider } from './provider-repair.ts'
+import {
+  modelProviderOf,
+  repairCodexProviderIndex,
+  repairCodexSessionProvider,
+  targetModelProvider,
+} from './provider-repair.ts'
 import {
   codexCliVersion,
   codexHome,
@@ -170,6 +175,21 @@ it('takes the provider of the configuration, and never replaces one that is name
   expect(readFileSync(path, 'utf8')).toBe(text)
   writeFileSync(join(home, 'config.toml'), 'model_provider = ')
   expect(() => targetModelProvider(home)).toThrow()
+})
+
+it.each([
+  ['codex', 'local'],
+  ['codex -c \'model_provider="mine"\'', 'mine'],
+  ['codex --config=model_provider=mine -p work', 'mine'],
+  ['nice -n 5 codex --profile work', 'gateway'],
+  ['codex -p=work --search', 'gateway'],
+  ['codex -p plain', 'local'],
+  ['docker run -p 80:80 codex', 'local'],
+])('takes the provider with which "%s" runs', (command, provider) => {
+  writeFileSync(join(home, 'config.toml'), 'model_provider = "local"\n')
+  writeFileSync(join(home, 'work.config.toml'), 'model_provider = "gateway"\n')
+  writeFileSync(join(home, 'plain.config.toml'), 'model = "small"\n')
+  expect(modelProviderOf(command, home)).toBe(provider)
 })
 
 it.each([

@@ -16,6 +16,7 @@ import { join } from 'node:path'
 import { parse } from 'smol-toml'
 import { objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { renameWithRetrySync } from '#shared/platform'
+import { commandWords } from '#shared/programs/harness'
 import { isOpenElsewhereSync } from '../open-files.ts'
 import { hasColumns, openDatabase, type SqliteDatabase } from '../sqlite.ts'
 
@@ -54,11 +55,21 @@ function markVerified(path: string) {
   else verified.delete(path)
 }
 
+function providerIn(home: string, file: string): string {
+  const path = join(home, file)
+  return existsSync(path) ? filled(parse(readFileSync(path, 'utf8')).model_provider) : ''
+}
+
 /** The model provider with which Codex runs when nothing else is asked of it. */
-export function targetModelProvider(home: string, override = ''): string {
-  if (override.trim()) return override.trim()
-  const file = join(home, 'config.toml')
-  return (existsSync(file) && filled(parse(readFileSync(file, 'utf8')).model_provider)) || 'openai'
+export const targetModelProvider = (home: string, override = ''): string =>
+  override.trim() || providerIn(home, 'config.toml') || 'openai'
+
+/** The one with which the user's own command starts Codex: an option may name it, or a profile, which is a file of its own. */
+export function modelProviderOf(command: string, home: string): string {
+  const words = commandWords(command).join(' ')
+  const [, named] = words.match(/[\s=]model_provider=["']*([^"'\s]+)/) ?? []
+  const [, profile] = words.match(/\s(?:-p|--profile)[\s=]([\w-]+)/) ?? []
+  return targetModelProvider(home, named || (profile && providerIn(home, `${profile}.config.toml`)))
 }
 
 function readStart(path: string, bytes: number): Buffer {

@@ -7,7 +7,7 @@ import type { AdapterWriteRequest, AdapterWriteResult } from '../types.ts'
 import { rolloutLine } from './format.ts'
 import { createLineMaker } from './lines.ts'
 import { lastOrdinal, packPaginatedTurns } from './paginated.ts'
-import { repairCodexSessionProvider, targetModelProvider } from './provider-repair.ts'
+import { modelProviderOf, repairCodexSessionProvider } from './provider-repair.ts'
 import { codexCliVersion, rememberCodexRollout, rolloutOf, rolloutPath } from './rollouts.ts'
 import { uuidV7 } from './session-id.ts'
 
@@ -25,7 +25,7 @@ async function metaLine({ ctx, session }: AdapterWriteRequest, id: string, times
     cwd: ctx.cwd.trim() || session.meta.cwd.trim() || process.cwd(),
     originator: 'yeltocode',
     cli_version: await codexCliVersion(ctx.home),
-    model_provider: targetModelProvider(ctx.home),
+    model_provider: modelProviderOf(ctx.cmd, ctx.home),
     source: 'cli',
     // With "paginated" Codex would look for the history in its database, and find none.
     history_mode: 'legacy',
