@@ -136,3 +136,28 @@ test('a chat goes on after a restart though Codex began its session on a full di
   writeFileSync(join(sessions, file), `${written.slice(0, 4000)}\n${written}`)
   expect(stepsIn(await turn('prompt-2: ; ответь answer-2'))).toEqual(['prompt-1', 'answer-1', 'prompt-2'])
 })
+
+test('a Codex chat goes on with another model provider, whether its user or an extension has set that up', async () => {
+  const { panes, place, turn, restart } = await prepare('codex')
+  const steps: string[] = []
+  async function goOn() {
+    const n = steps.length / 2 + 1
+    steps.push(`prompt-${n}`)
+    expect(stepsIn(await turn(`prompt-${n}: ; ответь answer-${n}`))).toEqual(steps)
+    steps.push(`answer-${n}`)
+    await restart()
+  }
+  await goOn()
+  const config = join(panes.home, '.codex/config.toml')
+  writeFileSync(config, readFileSync(config, 'utf8').replace(/\blocal\b/g, 'gateway'))
+  await goOn()
+  const service = { name: 'Служба', base_url: panes.model.url, wire_api: 'responses' }
+  const providerConfig = { model_provider: 'yelto_extension', model_providers: { yelto_extension: service } }
+  Object.assign(place, { netPlan: async () => ({ env: {}, providerConfig }) })
+  await restart()
+  await goOn()
+  Object.assign(place, { netPlan: undefined })
+  await restart()
+  await goOn()
+  await goOn()
+}, 400_000)

@@ -167,7 +167,11 @@ export class Delivery {
   }
 
   /** A chat may rest for months, and its program throws old sessions away. */
-  private async restoreSession(chatId: string, place: LiveChat): Promise<string | undefined> {
+  private async restoreSession(
+    chatId: string,
+    place: LiveChat,
+    { isLocked = false, modelProvider }: { isLocked?: boolean; modelProvider?: unknown },
+  ): Promise<string | undefined> {
     const session = await this.history(chatId)
     const meta = this.requireCurrent(chatId, place)
     // Questions without an answer are told with the turn.
@@ -175,8 +179,8 @@ export class Delivery {
     const tell = (detail: string) =>
       this.events.emitLocal(chatId, { type: 'status', status: this.records.require(chatId).status, detail })
     try {
-      const lost = { isLost: true, crossAccount: this.locked.has(meta.nativeSessionId ?? '') } as const
-      const made = await handOver(meta, meta.engine, this.deps.handoff, async () => session, lost)
+      const lost = { isLost: true, crossAccount: isLocked || this.locked.has(meta.nativeSessionId ?? '') } as const
+      const made = await handOver(meta, meta.engine, this.deps.handoff, async () => session, lost, modelProvider)
       this.records.put(metaWith(this.requireCurrent(chatId, place), { conversationId: made.conversationId }))
       if (meta.nativeSessionId) for (const warning of made.warnings) tell(warning)
       if (place.turn) place.turn.recall = undefined
@@ -267,7 +271,8 @@ export class Delivery {
         cwd,
         trusted,
         sessionId: this.locked.has(nativeSessionId ?? '') ? undefined : nativeSessionId,
-        restoreSession: () => this.restoreSession(chatId, place),
+        restoreSession: (isLocked) =>
+          this.restoreSession(chatId, place, { isLocked, modelProvider: plan.providerConfig?.model_provider }),
         model: model(),
         hadModel: Boolean(hadModel),
         effort: effort ?? asEffort(claudeEffort),

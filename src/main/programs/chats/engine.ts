@@ -52,8 +52,9 @@ export interface ChatEngineConfig extends EngineOptions {
   /**
    * Called before a session is begun anew, also when the program has lost the one of before. Answers the id of a new one
    * that holds the conversation; nothing when there is none, or when the turn on its way tells of it (`recall`).
+   * `isLocked`: the program still has the present one, and can't go on in it.
    */
-  restoreSession?(): Promise<string | undefined>
+  restoreSession?(isLocked?: boolean): Promise<string | undefined>
   /** The conversation may have another model than Claude Code's own, which is to be left unless `model` is given. */
   hadModel?: boolean
   /** What the user has allowed for the whole conversation; it outlives the program. */

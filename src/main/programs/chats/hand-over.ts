@@ -9,7 +9,7 @@ import type { ChatManagerDeps } from './deps.ts'
 async function managedOpenCode() {
   const { managedOpenCodeBinary, managedOpenCodeEnvironment } = await import('./engines/index.ts')
   const program = await managedOpenCodeBinary(ownEnvironment())
-  return { env: { ...profileEnv(), ...managedOpenCodeEnvironment() }, providerCommands: { opencode: `"${program}"` } }
+  return { env: { ...profileEnv(), ...managedOpenCodeEnvironment() }, opencode: `"${program}"` }
 }
 
 /** What the new program has of its own, and how it stores what it gets, is no loss to the user. */
@@ -25,12 +25,18 @@ export async function handOver(
   handoff: ChatManagerDeps['handoff'],
   history: () => Promise<CanonSession>,
   lost?: Pick<HandoffRequest, 'isLost' | 'crossAccount'>,
+  /** the one of an extension, with which Codex will run */
+  modelProvider?: unknown,
 ) {
   const { engine: provider, conversationId, cwd } = meta
-  const stores = provider === 'opencode' || to === 'opencode' ? await managedOpenCode() : { env: profileEnv() }
+  const usesOpenCode = provider === 'opencode' || to === 'opencode'
+  const { env, opencode } = usesOpenCode ? await managedOpenCode() : { env: profileEnv(), opencode: undefined }
+  // Chats start Codex without the options of the user's command.
+  const codex = modelProvider ? `codex -c model_provider=${modelProvider}` : 'codex'
+  const providerCommands = { codex, opencode }
   // A program that has begun no session has none by the chat's id either.
   const from = { provider, sessionId: meta.nativeSessionId ?? meta.id, cwd }
-  const result = await handoff({ conversationId, from, to, cwd, history, ...lost, inChat: true, ...stores })
+  const result = await handoff({ conversationId, from, to, cwd, history, ...lost, inChat: true, env, providerCommands })
   if (!result.ok || !result.sessionId) throw new Error(result.error || 'Не удалось перенести беседу')
   return { ...result, warnings: result.warnings.filter((warning) => !NO_LOSS.test(warning)) }
 }

@@ -14,6 +14,8 @@ const HELLO = {
 }
 /** Codex can't read the beginning of a session that a full disk has cut off. */
 const THREAD_GONE = /no rollout found|thread not found|failed to parse first rollout record/i
+/** A thread keeps the model provider with which it was begun. The user, or an extension, has set up another one since. */
+const PROVIDER_GONE = /cannot change this thread's model provider|model provider .* is no longer configured/i
 
 export interface Thread {
   id: string
@@ -76,12 +78,14 @@ async function findThread(server: Connection, config: ChatEngineConfig, params: 
   const { request } = server
   if (config.taskContext) return request('thread/start', params)
   const resume = (threadId: string) => request('thread/resume', { threadId, ...params })
+  let isLocked = false
   const known = config.sessionId
     ? await resume(config.sessionId).catch((error) => {
-        if (!THREAD_GONE.test(messageOf(error))) throw error
+        isLocked = PROVIDER_GONE.test(messageOf(error))
+        if (!isLocked && !THREAD_GONE.test(messageOf(error))) throw error
       })
     : undefined
-  const restored = known ? undefined : await config.restoreSession?.()
+  const restored = known ? undefined : await config.restoreSession?.(isLocked)
   const goesOn = known ?? (restored && (await resume(restored)))
   const opened = goesOn || (await request('thread/start', params))
   const threadId = idOf(opened)
