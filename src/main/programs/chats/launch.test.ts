@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
+import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import { claudeProjectDir } from '#main/programs/sessions'
 import { platform } from '#shared/platform'
@@ -232,7 +232,11 @@ test('what the user sets up in the programs themselves, such as servers, a chat 
   const project = join(home, 'project')
   put('project/a.txt', '')
   const { thread, say } = createTestManager()
-  const chats = [await thread({ cwd: project }), await thread({ cwd: project, engine: 'codex' })]
+  // The programs also read what lies above their folder in the repository.
+  const cwd = join(project, 'web')
+  put('project/web/b.txt', '')
+  initRepo(project)
+  const chats = [await thread({ cwd }), await thread({ cwd, engine: 'codex' })]
   const turns = () =>
     Promise.all(
       chats.map(async (chatId) => {
@@ -256,7 +260,12 @@ test('what the user sets up in the programs themselves, such as servers, a chat 
   expect(await whoStartsAnew('.claude.json', own('new'))).toEqual([true, false])
   expect(await whoStartsAnew('.claude/settings.json', '{"enabledPlugins":{"demo@shop":true}}')).toEqual([true, false])
   expect(await whoStartsAnew('project/.mcp.json', '{"mcpServers":{"web":{"command":"web"}}}')).toEqual([true, false])
-  expect(await whoStartsAnew('.codex/config.toml', 'mcp_servers.db.command = "db"')).toEqual([false, true])
+  expect(await whoStartsAnew('project/.codex/config.toml', 'mcp_servers.web.command = "web"')).toEqual([false, true])
+  const server = 'mcp_servers.db.command = "db"'
+  expect(await whoStartsAnew('.codex/config.toml', server)).toEqual([false, true])
+  // "Always allow" is written there, too.
+  const allowed = `${server}\nmcp_servers.db.tools.drop.approval_mode = "approve"`
+  expect(await whoStartsAnew('.codex/config.toml', allowed)).toEqual([false, false])
   expect(await whoStartsAnew('.codex/config.toml', 'developer_instructions = "Только pnpm"')).toEqual([false, true])
   expect(await whoStartsAnew('.codex/config.toml', 'developer_instructions = "Только pnpm" # и всё')).toEqual([
     false,

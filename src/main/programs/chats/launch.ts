@@ -186,8 +186,7 @@ export async function prepareLaunch(
     const signedInAs = engine === 'codex' ? codexSignedInAs(codexStore) : undefined
     const skills = switchesFor(place, codexStore)
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
-    const setup = async () =>
-      readOnly ? '' : JSON.stringify(await setupOf[engine]?.(cwd, engine === 'codex' ? codexStore : home))
+    const setup = async () => (readOnly ? undefined : setupOf[engine]?.(cwd, engine === 'codex' ? codexStore : home))
     const hadSetup = await setup()
     const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
     const added = Object.entries({

@@ -9,7 +9,7 @@ import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { claudeConfigJson, codexConfig, folderOutsideProjects, readForeignObject } from '#main/base/platform'
-import { foldersOfAnswer } from '#main/base/trust'
+import { foldersOfAnswer, foldersOfCheckout } from '#main/base/trust'
 import { claudeSettingsFor } from '#main/programs/sessions'
 import { isRecord, objectOrEmpty, onlyTexts } from '#shared/base'
 import { isInside, platform } from '#shared/platform'
@@ -89,21 +89,29 @@ export async function usersOwn(cwd: string): Promise<UsersOwn> {
   return { servers, notes, settings: { disableAllHooks: true, allowedMcpServers: allowed } }
 }
 
+/** Codex notes there too, by tool, what it may always call. That is no reason to end what the agent has left running. */
+const withoutTools = (key: string, value: unknown) => (key === 'tools' ? undefined : value)
+
 /**
- * By program, what the user has set up in its own files, as by "claude mcp add" or in an editor, and it reads only as it starts:
- * servers, plugins, and what Codex is told. The chats of OpenCode have none of that.
+ * By program, what the user has set up in its own files or the project's, as by "claude mcp add" or in an editor, and it reads
+ * only as it starts: servers, plugins, and what Codex is told. The chats of OpenCode have none of that.
  */
-export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) => Promise<unknown[]>>> = {
+export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) => Promise<string>>> = {
   async claude(cwd, home) {
-    const [servers, ofProject, settings] = await Promise.all([
+    const folders = await foldersOfCheckout(cwd)
+    const [servers, settings, ...ofProject] = await Promise.all([
       ownServers(cwd),
-      fieldsOf(join(cwd, '.mcp.json')),
       claudeSettingsFor(home, cwd),
+      ...folders.map((folder) => fieldsOf(join(folder, '.mcp.json'))),
     ])
-    return [servers, ofProject.mcpServers, ...settings.map(({ enabledPlugins }) => enabledPlugins)]
+    const plugins = settings.map(({ enabledPlugins }) => enabledPlugins)
+    return JSON.stringify([servers, plugins, ofProject.map(({ mcpServers }) => mcpServers)])
   },
-  async codex(_cwd, home) {
-    const { mcp_servers, plugins, developer_instructions } = codexConfig(home)
-    return [mcp_servers, plugins, developer_instructions]
+  async codex(cwd, home) {
+    const homes = [home, ...(await foldersOfCheckout(cwd)).map((folder) => join(folder, '.codex'))]
+    const setup = homes
+      .map(codexConfig)
+      .map(({ mcp_servers, plugins, developer_instructions }) => [mcp_servers, plugins, developer_instructions])
+    return JSON.stringify(setup, withoutTools)
   },
 }
