@@ -91,6 +91,32 @@ test('a comment on one entry of a list goes to no other when entries come, go or
   }
 })
 
+test.each([
+  ['on what is staged', true, 11],
+  ['that was begun before the agent had added and committed another entry', false, undefined],
+])('a comment on an entry of a list %s goes to no other', async (_, staged, line) => {
+  const { repo, root, reviews } = await startReview()
+  const write = (...prices: number[]) =>
+    repo.write({ 'list.ts': prices.map((price) => `{\n  price: ${price},\n  active: true,\n},\n`).join('') })
+  write(10, 20, 30)
+  if (staged) repo.git('add', 'list.ts')
+  const agentGoesOn = () => write(5, 10, 20, 30)
+  if (staged) agentGoesOn()
+  const { revision, fileRevision, diffRevision } = await gitDiff(root, 'list.ts', { staged })
+  const anchor = { path: 'list.ts', staged, side: 'new', line: 7, revision, fileRevision, diffRevision }
+  const add = () => reviews.add(root, { id: randomUUID(), anchor, text: 'убери', quote: '  active: true,' })
+  if (staged) {
+    const { id } = await add()
+    expect((await reviews.list(root, 'list.ts'))[0]).toMatchObject({ stale: false, anchor: { line: 7 } })
+    expect(await reviews.feedback(root, [id])).toContain('list.ts, строка 11\n')
+  } else agentGoesOn()
+  repo.git('add', '-A')
+  repo.git('commit', '-m', 'коммит агента')
+  if (!staged) await add()
+  const [found] = await reviews.list(root, 'list.ts')
+  expect(found?.stale ? undefined : found?.anchor.line).toBe(line)
+})
+
 test('only comments closed over a month ago make room in a full journal, and a damaged one is never replaced', async () => {
   const { root, reviews, input, comment, journals, journal } = await startReview()
   const addAfter = (days: number, version = 1) => {

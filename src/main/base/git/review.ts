@@ -7,6 +7,7 @@ import { gitDiff } from './diff.ts'
 import { openJournal } from './journal.ts'
 import { topLevelOf } from './repository.ts'
 import { repoPath } from './revisions.ts'
+import { runGit } from './runner.ts'
 import { withGitWrite } from './write-lock.ts'
 
 const TEXT_LENGTH = 8000
@@ -45,18 +46,26 @@ function checkedInput(input: unknown): ReviewInput {
   return { id, anchor, text: text.trim(), ...(typeof quote === 'string' && { quote }) }
 }
 
-async function linesIn(repo: string, path: string): Promise<string[]> {
-  const text = await projectText(repo, path).catch(() => undefined)
+/** Those of the working file, or of what is `staged`. */
+async function linesIn(repo: string, path: string, staged = false): Promise<string[]> {
+  const read = () => (staged ? runGit(repo, ['cat-file', '--filters', `:${path}`]) : projectText(repo, path))
+  const text = await read().catch(() => undefined)
   return text?.split(/\r?\n/).map((line) => line.slice(0, QUOTE_LENGTH)) ?? []
 }
 
 /** The places of a line that has these around it. */
 const placesOf = (lines: readonly string[], { lines: wanted, above }: Required<ReviewComment>['known']): number[] =>
-  lines.flatMap((_, at) => (wanted.every((line, i) => lines[at - above + i] === line) ? at + 1 : []))
+  wanted.length > 0
+    ? lines.flatMap((_, at) => (wanted.every((line, i) => lines[at - above + i] === line) ? at + 1 : []))
+    : []
 
-/** In a list each entry may have such a line: only the lines beside it tell which one is meant. */
-function knownBy(lines: readonly string[], line: number, quote: string): ReviewComment['known'] {
+/**
+ * In a list each entry may have such a line: only the lines beside it tell which one is meant. `isSeen`: they are still those
+ * that the user saw.
+ */
+function knownBy(lines: readonly string[], line: number, quote: string, isSeen: boolean): ReviewComment['known'] {
   if (lines[line - 1] !== quote) return undefined
+  if (!isSeen) return placesOf(lines, { lines: [quote], above: 0 }).length > 1 ? { lines: [], above: 0 } : undefined
   for (let reach = 0; ; reach++) {
     const above = Math.min(reach, line - 1)
     const known = { lines: lines.slice(line - 1 - above, line + reach), above }
@@ -73,15 +82,17 @@ async function lineNow(repo: string, { anchor: { path, side, line }, quote, know
   return places.length === 1 ? places[0] : undefined
 }
 
-async function withStaleness(repo: string, comments: readonly ReviewComment[]): Promise<ListedComment[]> {
+/** `inFile`: by the working file's lines, also where the comment is on what is staged. */
+async function withStaleness(repo: string, comments: readonly ReviewComment[], inFile = false) {
   const diffs = new Map<string, GitDiffRecord>()
   const listed: ListedComment[] = []
   for (const comment of comments) {
-    const { path, staged } = comment.anchor
+    const { path, staged, side } = comment.anchor
     const key = `${staged}:${path}`
     const diff = diffs.get(key) ?? (await gitDiff(repo, path, { staged }))
     diffs.set(key, diff)
-    const line = matches(comment.anchor, diff) ? comment.anchor.line : await lineNow(repo, comment)
+    const isAsSeen = matches(comment.anchor, diff) && !(inFile && staged && side === 'new')
+    const line = isAsSeen ? comment.anchor.line : await lineNow(repo, comment)
     const anchor = line === undefined ? comment.anchor : { ...comment.anchor, line }
     listed.push({ ...comment, anchor, stale: line === undefined })
   }
@@ -135,7 +146,9 @@ export class ReviewService {
         throw new Error('Diff изменился. Обновите его перед добавлением замечания.')
       }
       const quote = isFresh ? quoteAt(anchor, diff.diff) : (seen ?? '').slice(0, QUOTE_LENGTH)
-      const known = anchor.side === 'new' ? knownBy(await linesIn(repo, anchor.path), anchor.line, quote) : undefined
+      const isSeen = isFresh || (!anchor.staged && anchor.fileRevision === diff.fileRevision)
+      const lines = anchor.side === 'new' ? await linesIn(repo, anchor.path, anchor.staged) : []
+      const known = knownBy(lines, anchor.line, quote, isSeen)
       const comment = { id, anchor, text, quote, ...(known && { known }), createdAt }
       await save([...kept, comment])
       return { ...comment, stale: !isFresh }
@@ -162,7 +175,7 @@ export class ReviewService {
     const { comments } = await this.journalOf(repo)
     const open = ids.flatMap((id) => comments.find((comment) => comment.id === id && !comment.resolvedAt) ?? [])
     if (open.length < ids.length) throw new Error('Замечания устарели или уже закрыты. Проверьте актуальный diff.')
-    return [INSTRUCTION, ...(await withStaleness(repo, open)).map(blockOf)].join('\n\n')
+    return [INSTRUCTION, ...(await withStaleness(repo, open, true)).map(blockOf)].join('\n\n')
   }
 
   private async journalOf(repo: string) {

@@ -21,7 +21,10 @@ export interface ReviewInput {
 export interface ReviewComment extends ReviewInput {
   /** the commented line, without its sign */
   quote: string
-  /** The lines by which it is known among others like it, the quote with them; `above`: how many of these stand before it. */
+  /**
+   * The lines by which it is known among others like it, the quote with them; `above`: how many of these stand before it. None
+   * where it could be any of them.
+   */
   known?: { lines: string[]; above: number }
   createdAt: number
   resolvedAt?: number
