@@ -38,7 +38,10 @@ export async function partedMigrations(dir: string, own: string, target: string)
     })
     return (await Promise.all(lists)).flat()
   }
-  const [ours, theirs] = await Promise.all([addedTo(own, target), addedTo(target, own)])
+  const ours = await addedTo(own, target)
+  // Most changes bring none, and need no search among what others have done.
+  if (ours.length === 0) return []
+  const theirs = await addedTo(target, own)
   const others = theirs.filter((file) => !ours.includes(file))
   const comesLate = (file: string) =>
     others.some(
