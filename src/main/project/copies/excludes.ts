@@ -3,9 +3,11 @@ import { basename, join } from 'node:path'
 import {
   BESIDE_DATABASE,
   buildsIn,
+  gitDirOf,
   gitList,
   ignoredAmong,
   isPrivateFile,
+  plainFilesIn,
   rulesFor,
   topLevelOf,
   worktreesDirOf,
@@ -79,11 +81,27 @@ async function generatedIn(repo: string): Promise<string[]> {
   return [...GENERATED, ...ofHugo.filter((path) => !ignored.includes(path)).map(lineFor)]
 }
 
+/** Finds what lies in the folders that a line names, as git does by `:(top,glob)` with `/**` behind the line. */
+function withinLine(line: string): RegExp {
+  const folder = line.slice(1).replace(/[.+()|{}^$]/g, '\\$&')
+  return new RegExp(`^${folder.replace(/\*\*\/|\*/g, (stars) => (stars === '*' ? '[^/]*' : '(?:.*/)?'))}/`, 's')
+}
+
+async function trackedWithin(repo: string, lines: readonly string[]): Promise<string[]> {
+  // Each new copy and each release asks, and starting git takes longer than reading what it would read.
+  const known = await plainFilesIn(await gitDirOf(repo), 'all')
+  if (known) {
+    const within = lines.map(withinLine)
+    return known.filter((path) => within.some((folder) => folder.test(path)))
+  }
+  const within = lines.map((line) => `:(top,glob)${line.slice(1)}/**`)
+  return gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])
+}
+
 /** A project that has some of them in its history decides about them itself. */
 async function untrackedAmong(repo: string, lines: readonly string[]): Promise<string[]> {
   if (lines.length === 0) return []
-  const within = lines.map((line) => `:(top,glob)${line.slice(1)}/**`)
-  const tracked = await gitList(repo, ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...within])
+  const tracked = await trackedWithin(repo, lines)
   const kept = new Set(tracked.flatMap((path) => path.split('/')))
   return lines.filter((line) => !kept.has(basename(line)))
 }
