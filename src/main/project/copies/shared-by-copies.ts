@@ -3,7 +3,15 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { cargoEnvironment, eachRecord, goWorkspaceFor, hooksDirOf, runGit } from '#main/base/git'
+import {
+  cargoEnvironment,
+  eachRecord,
+  gitDirOf,
+  goWorkspaceFor,
+  hooksDirOf,
+  plainFilesIn,
+  runGit,
+} from '#main/base/git'
 import { isInside, namesIn, platform } from '#shared/platform'
 import { escapeRegExp } from '#shared/programs/settings'
 import { sharesCacheOfDvc } from './contents/dvc.ts'
@@ -78,7 +86,10 @@ async function signsIn(project: string, copy: string): Promise<(sign: Sign) => b
   const look = (path: string) => {
     for (const name of path.split('/').slice(-2)) found.add(name)
   }
-  await eachRecord(copy, ALL_FILES, look).catch(() => {})
+  // Git itself reads the index of a large project, or of one with submodules.
+  const known = await plainFilesIn(await gitDirOf(copy), 'all').catch(() => undefined)
+  if (known) known.forEach(look)
+  else await eachRecord(copy, ALL_FILES, look).catch(() => {})
   const names = [...found]
   return (sign) => names.some((name) => SIGNS[sign].test(name))
 }
