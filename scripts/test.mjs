@@ -1,7 +1,7 @@
 // `npm test`: everything that must hold before a change lands.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { constants, getPriority, setPriority } from 'node:os'
+import { constants, cpus, getPriority, setPriority } from 'node:os'
 import { ensureBuild, ensureCompiler, ensureModules, installPrograms, root, TEST_SCREEN, together } from './setup.mjs'
 
 const JOURNEY_PROGRAMS = [
@@ -31,14 +31,21 @@ const JOURNEY_PROGRAMS = [
   { programs: ['ffmpeg'], debian: 'ffmpeg' },
 ]
 
+/** The milliseconds that all cores together have rested. */
+const restedMs = () => cpus().reduce((sum, { times }) => sum + times.idle, 0)
+
 async function step(title, command, args, { isBehind = false } = {}) {
   const startedAt = Date.now()
+  const restedBefore = restedMs()
   console.log(`\n— ${title}`)
   const program = spawn(command, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
   if (isBehind) setPriority(program.pid, Math.max(getPriority(), constants.priority.PRIORITY_BELOW_NORMAL))
   const [code] = await once(program, 'exit')
   if (code !== 0) throw new Error(`${title}: failed`)
-  console.log(`${title}: ${Math.round((Date.now() - startedAt) / 1000)} s`)
+  const ms = Date.now() - startedAt
+  // What takes long while all cores are busy gets shorter by less work only, and not by doing more at once.
+  const rest = Math.round((100 * (restedMs() - restedBefore)) / (ms * cpus().length))
+  console.log(`${title}: ${Math.round(ms / 1000)} s, cores at rest: ${rest} %`)
 }
 
 const vitest = (title, args, options) => step(title, 'npx', ['vitest', 'run', '--project', ...args], options)
