@@ -12,7 +12,7 @@ import './agents.ts'
 const TURNS = Math.min(8, Math.max(1, Math.round(availableParallelism() * 0.6)))
 /** Journeys also wait for timers and windows: more of them run while cores rest, at most one for each core. */
 const MOST_TURNS = Math.min(9, Math.max(TURNS, availableParallelism()))
-const RESTING_CORES = 1
+const RESTING_CORES = 0.5
 /** The start of an application shows in it, so that the next file to begin knows of the last one. */
 const LOOK_MS = 5000
 /** A turn is a port that is listened on, which the system frees however its holder ends. Below those of `freePort`. */
