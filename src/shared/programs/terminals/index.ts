@@ -30,6 +30,7 @@ export {
   isBareKey,
   isPicturePath,
   type LeftInput,
+  notForShell,
   PASTE_END,
   PASTE_START,
   type PaneDraft,

@@ -49,6 +49,9 @@ export const behindQueued = (queued: readonly string[] = [], text = ''): string 
 export const PASTE_START = '\x1b[200~'
 export const PASTE_END = '\x1b[201~'
 
+/** What follows a "!" is run by an agent program's shell, but nobody means "!!! Срочно" so. */
+export const notForShell = (text: string): string => (text.startsWith('!!') ? ` ${text}` : text)
+
 /** Whether an agent program shows a long paste in short: "[Pasted text #1 +20 lines]". */
 export const showsShortened = (text: string): boolean => /\[(?:Pasted|\.{3}Truncated)\s[^\]]+\]/i.test(text)
 

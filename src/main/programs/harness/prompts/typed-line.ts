@@ -3,6 +3,7 @@ import {
   emptyTyped,
   feedTyped,
   isPicturePath,
+  notForShell,
   picturePaths,
   showsWords,
   type TypedState,
@@ -30,12 +31,11 @@ export const isNameBegun = (line: string): boolean => /^\/\S*$/.test(line) || BE
 
 /**
  * The text with the blanks that let an agent program take it for a prompt. An Enter right behind a name would only complete
- * that, and behind a "\" begin a new line. What follows a "!" is run by the shell, but nobody means "!!! Срочно" so.
+ * that, and behind a "\" begin a new line.
  */
 export function asPrompt(text: string): string {
-  const start = text.startsWith('!!') ? ' ' : ''
   const end = BEGUN_NAME.test(text) || text.endsWith('\\') ? ' ' : ''
-  return start + text + end
+  return notForShell(text) + end
 }
 
 /** Commands of the agent programs that only show or set something. */

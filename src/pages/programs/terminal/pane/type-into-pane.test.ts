@@ -57,9 +57,12 @@ test('a pane that has neither a program nor a view here keeps the texts in their
 })
 
 // An agent may have left its pane to a shell.
-test.each(['shell', 'claude'] as const)(
-  '%s without a view here gets one line; several are left for the window that shows it',
-  async (agent) => {
+test.each([
+  ['shell', '!!! три\tчетыре'],
+  ['claude', ' !!! три четыре'],
+] as const)(
+  '%s without a view here gets one line, as it takes that; several are left for the window that shows it',
+  async (agent, typed) => {
     const ptyInput = vi.fn()
     const told = vi.fn()
     fakeBridge({
@@ -72,9 +75,9 @@ test.each(['shell', 'claude'] as const)(
     useStore.getState().createWorkspace({ name: 'app', root: '/work/app', panes: [{ agent }] })
     const id = useStore.getState().workspaces[0]!.panes[0]!.id
     const ends = [shareLeftInput(), shareValues('left-input', told).end]
-    for (const text of ['раз\nдва', 'три']) typeIntoPane(id, text)
+    for (const text of ['раз\nдва', '!!! три\tчетыре']) typeIntoPane(id, text)
     await vi.waitFor(() => expect(told.mock.lastCall).toMatchObject([id, { typed: { draft: 'раз\nдва' } }]))
-    expect(ptyInput.mock.calls).toEqual([[id, 'три']])
+    expect(ptyInput.mock.calls).toEqual([[id, typed]])
     for (const end of ends) end()
     useStore.setState({ workspaces: [] })
   },

@@ -1,6 +1,7 @@
 import { findPane } from '#pages/model/records'
 import { followChange, useStore } from '#pages/model/workspaces'
 import { harnessOf, programCan } from '#shared/programs/harness'
+import { notForShell } from '#shared/programs/terminals'
 import { wrapPaste } from './paste.ts'
 import { ask } from './process.ts'
 import { inputDrops } from './registries.ts'
@@ -28,13 +29,18 @@ async function typeUnseen(paneId: string, text: string, mayAnswer: boolean): Pro
   else yelto.ptyInput(paneId, wrapPaste(text))
 }
 
+/** Typed into an agent program, a tab is a key, which in OpenCode chooses another agent. In a paste it is a letter. */
+const typedForAgent = (text: string): string => notForShell(/[\r\n]/.test(text) ? text : text.replaceAll('\t', ' '))
+
 /**
  * Types a text into a pane, without sending it off. The user goes on from there. Its letters would answer what a program
  * asks, so it waits until that is answered. `isSpeech`: it may be the answer, for a program that takes one in words.
  */
-export function typeIntoPane(paneId: string, text: string, isSpeech = false): void {
+export function typeIntoPane(paneId: string, given: string, isSpeech = false): void {
   const place = findPane(useStore.getState().workspaces, paneId)
-  const mayAnswer = isSpeech && programCan(harnessOf(place?.pane), 'keepsPastes')
+  const program = harnessOf(place?.pane)
+  const text = program ? typedForAgent(given) : given
+  const mayAnswer = isSpeech && programCan(program, 'keepsPastes')
   if (!typeIntoView(paneId, text, mayAnswer)) void typeUnseen(paneId, text, mayAnswer)
   if (place) followChange(place.workspace.id)
 }
