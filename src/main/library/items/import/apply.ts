@@ -45,10 +45,10 @@ const cmdSafe = (program: string, args: readonly string[]): boolean =>
 const hasCodexServer = async (name: string): Promise<boolean> =>
   Object.hasOwn(codexServers((await readOptional(codexFile())) ?? ''), name)
 
-/** Editors fill these in, the agent programs don't: Claude Code knows only variables, and Codex not even those. */
+/** Editors and shells fill these in, the agent programs don't: Claude Code knows only variables, and Codex not even those. */
 const UNFILLED: Record<SkillAgent, RegExp> = {
-  claude: /\$\{(?:\w+:(?!-)[^}]*|workspaceFolder|userHome)\}/g,
-  codex: /\$\{[^}]+\}/g,
+  claude: /\$\{(?:\w+:(?!-)[^}]*|workspaceFolder|userHome)\}|\$\([^)]*\)|\$PWD\b/g,
+  codex: /\$\{[^}]+\}|\$\([^)]*\)|\$PWD\b/g,
 }
 
 /** Instructions leave these to their readers, who see a key only masked here. */

@@ -1,4 +1,5 @@
 // Servers and skills in the command lines that instructions on the web tell people to run.
+import { homedir } from 'node:os'
 import type { ImportCandidate, ImportServer } from '#shared/library/items'
 import { looseJson, normServer } from './configurations.ts'
 import { parseGitHubUrl } from './links.ts'
@@ -103,9 +104,20 @@ function skillLine(words: readonly string[]): Found {
   return { ...found, from: 'npx skills add', ...(skill && { skill }) }
 }
 
+/**
+ * Puts in what the user's shell would have. Claude Code knows his other variables as `${NAME}`; in which folder he would have been
+ * nobody knows.
+ */
+function asByShell(text: string, beginsWord: boolean): string {
+  const atHome = beginsWord ? text.replace(/^~(?=\/|$)/, () => homedir()) : text
+  return atHome
+    .replace(/(?<!\\)\$(?:HOME\b|\{HOME\})/g, () => homedir())
+    .replace(/(?<!\\)\$(?!PWD\b)([A-Z][A-Z\d_]+)\b/g, (_, name) => `\${${name}}`)
+}
+
 /** Null for a line that is no such command. */
 export function parseCommandLine(line: string): Found | null {
-  const words = shellSplit(line)
+  const words = shellSplit(line, asByShell)
   const program = programOf(words[0])
   if ((program === 'claude' || program === 'codex') && words[1] === 'mcp') return mcpLine(words, line)
   if (INSTALLERS.has(program) && words.includes('skills') && words.includes('add')) return skillLine(words)

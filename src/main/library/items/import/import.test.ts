@@ -87,6 +87,17 @@ test('what only an editor fills in is told, and a variable gets the name that Cl
   expect(JSON.parse(home.read('.claude.json')).mcpServers.demo.env.REGION).toBe(`\${REGION}`)
 })
 
+test('what only a shell would have run is told', async () => {
+  const { home, requests, apply } = start()
+  requests['library:import-parse']('claude mcp add demo -e TOKEN=$(cat t) -- x --project "$(pwd)"')
+  const rest = (program: string, file: string) =>
+    `Добавлен в ${program}. ${program} не подставит $(pwd), $(cat t): впишите значение сами в ${home.path(file)}`
+  expect((await apply({})).map((said) => said.replace('$(cat t), $(pwd)', '$(pwd), $(cat t)'))).toEqual([
+    rest('Claude Code', '.claude.json'),
+    rest('Codex', '.codex/config.toml'),
+  ])
+})
+
 test('who adds a server as its instructions have it reads what he still has to fill in', async () => {
   const { home, paste, apply } = start()
   paste({

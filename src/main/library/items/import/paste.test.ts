@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { configuration } from '#main/base/platform'
 import type { ImportCandidate } from '#shared/library/items'
@@ -35,6 +36,14 @@ test.each<[string, string[]]>([
   ['codex mcp add fs --env A=b=c -- npx -y pkg', ['codex mcp add: fs = npx -y pkg {"A":"b=c"}']],
   ['claude mcp add fs npx -y pkg', ['claude mcp add: fs = npx pkg']],
   ['$ claude mcp add fs \\\n  -e A=b \\\n  -- npx -y pkg', ['claude mcp add: fs = npx -y pkg {"A":"b"}']],
+  [
+    `claude mcp add fs -e "T=$GH_PAT" -- npx pkg ~/a "$HOME/b" '$HOME' a~/c \\$HOME "\\$T0 pa$word"`,
+    [`claude mcp add: fs = npx pkg ${homedir()}/a ${homedir()}/b $HOME a~/c $HOME $T0 pa$word {"T":"\${GH_PAT}"}`],
+  ],
+  [
+    `claude mcp add gh -e T=$(grep PAT .env | cut -d '=' -f2) -- x --project "$(pwd)"`,
+    [`claude mcp add: gh = x --project $(pwd) {"T":"$(grep PAT .env | cut -d '=' -f2)"}`],
+  ],
   ['claude mcp add-json x \'{"command":"y"}\'', ['claude mcp add-json: x = y']],
   ['$ npx -y @scope/server-files /tmp', ['команда запуска: files = npx -y @scope/server-files /tmp']],
   [

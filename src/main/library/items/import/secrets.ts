@@ -8,8 +8,8 @@ const looksSecretKey = (name: string): boolean =>
   /key|token|secret|password|passwd|auth|bearer|credential|cookie|session|private|(?:_|^)(?:pat|pass)$|_pwd$/i.test(
     name,
   )
-/** A value that only names a variable, or a question that an editor asks its user. */
-const REFERENCE = /^(?:Bearer )?\$\{[a-z_]\w*(?::\w[\w.-]*)?\}$/i
+/** A value that only names a variable, a question that an editor asks its user, or a command that a shell would run for it. */
+const REFERENCE = /^(?:Bearer )?(?:\$\{[a-z_]\w*(?::\w[\w.-]*)?\}|\$\([^()]*\))$/i
 /** How tokens of well-known services begin. */
 const TOKEN = /^(?:sk|ghp|gho|xox[abp]|AIza|ya29)[-_.]?[\w-]{12,}/
 /** A key under an innocent name, or a password in an address. */
