@@ -10,7 +10,7 @@ const ELSEWHERE = `
   desktop/browser/browser-program desktop/browser/engine desktop/browser/holder desktop/system/opener
   desktop/web/process discovery/probe/probe discovery/probe/process discovery/registry/search engines/detection
   executor-client/process global-agent/brain global-agent/tool-free workspace-agents/brains harness/models/discover
-  hosting/ssh/run limits/conversation http/system-proxy network/tunnels/engine network/tunnels/engine-process
+  hosting/ssh/run limits/conversation http/system-proxy install/fetching network/tunnels/engine network/tunnels/engine-process
   ocr/result own-agent/runs/runs phone/android/scrcpy/server phone/ios/background phone/tools/run
   processes/claude-caps platform/profile-process platform/programs sessions/open-files sign-in/subsystem
   sessions/codex/first-start shared/platform/deps terminals/daemon-link voice/whisper/runner

@@ -1,6 +1,6 @@
 import { configuration, SERVICE_PORTS, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import type { Library } from '#main/library/items'
+import { fetchServer, type Library } from '#main/library/items'
 import type { Copies } from '#main/project/copies'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
@@ -32,6 +32,7 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
       import('./probe/process.ts'),
       import('./activation/activate.ts'),
     ])
+    const probe = createProbe(dist)
     return createDiscoveryService({
       directory: yeltoPath('library-discovery'),
       catalog: library.getCatalog,
@@ -40,7 +41,10 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
       cancelStage: (runId) => void library.cancelInstall(`discovery:${runId}`),
       keys: stored.keys,
       isAttached: library.isAttached,
-      probe: createProbe(dist),
+      async probe(request, signal) {
+        await fetchServer(request.server, signal)
+        return probe(request, signal)
+      },
       ownPorts: () => [...SERVICE_PORTS, ...ownPorts()],
       // The agents that work in copies of the project are to see it too.
       async activate(activation) {

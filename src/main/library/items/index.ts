@@ -1,3 +1,4 @@
+export { fetchServer } from './install/fetching.ts'
 export { approveServer, SERVER_FILES } from './install/server-approval.ts'
 export { steersPrograms } from './install/steering.ts'
 export { ownVariable } from './install/variables.ts'

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { configuration } from '#main/base/platform'
@@ -415,4 +415,38 @@ test('a cancelled install leaves no process', async () => {
   expect(await result).toMatchObject({ code: 'cancelled', error: 'Установка отменена.' })
   for (const id of [pid, child]) await vi.waitFor(() => expect(existsSync(`/proc/${id}/exe`)).toBe(false))
   expect(cancelInstall('plugin:slow')).toBe(false)
+})
+
+/** A library whose server runs by a program that is a script here. */
+function openWithProgram(command: string, args: string[], script: string) {
+  const item = testItem({ id: 'mcp:demo', install: { via: 'mcp-add-json', mcpJson: { command, args } } })
+  const library = openLibrary([item])
+  const program = join(library.agents.home, 'own', command)
+  mkdirSync(join(program, '..'))
+  writeFileSync(program, `#!/bin/sh\n${script}\n`)
+  chmodSync(program, 0o755)
+  vi.stubEnv('PATH', `${join(program, '..')}:${process.env.PATH}`)
+  return { ...library, file: (name: string) => join(library.agents.home, name) }
+}
+
+test.each([
+  ['npx', ['-y', 'demo@1.0.0', 'mcp'], '-y --package demo@1.0.0 -- node --version', true],
+  ['docker', ['run', '-i', '--rm', 'demo@sha256:ab'], 'pull --quiet demo@sha256:ab', false],
+])('what %s runs is there before an agent program waits for it', async (command, args, fetched, succeeds) => {
+  const script = `echo "$@" > ~/fetched; exit ${succeeds ? 0 : 1}`
+  const { install, progress, file } = openWithProgram(command, args, script)
+  expect(await install({ itemId: 'mcp:demo', scope: 'user' })).toMatchObject({ ok: true })
+  expect(readFileSync(file('fetched'), 'utf8').trim()).toBe(fetched)
+  expect(progress.map(({ phase }) => phase).join(' ')).toMatch(
+    succeeds ? /^start download run/ : /^start download download run/,
+  )
+})
+
+test('who stops the download of a server has nothing installed', async () => {
+  const { agents, install, cancelInstall, file } = openWithProgram('npx', ['-y', 'demo'], 'echo $$ > ~/pid; sleep 100')
+  const result = install({ itemId: 'mcp:demo', scope: 'user' })
+  const pid = await vi.waitUntil(() => existsSync(file('pid')) && readFileSync(file('pid'), 'utf8').trim(), 30_000)
+  expect(cancelInstall('mcp:demo')).toBe(true)
+  expect(await result).toMatchObject({ code: 'cancelled', error: 'Установка отменена.' })
+  expect([agents.runs('claude'), existsSync(`/proc/${pid}/exe`)]).toEqual([[], false])
 })

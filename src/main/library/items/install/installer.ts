@@ -5,6 +5,7 @@ import type { CatalogItem, InstallPreview, InstallRequest, InstallResult } from 
 import { userMessage } from '#shared/platform'
 import type { ClaudeRun, FindClaude, RunClaude } from '../claude-program.ts'
 import {
+  buildMcpJson,
   commandLine,
   installArgs,
   mcpName,
@@ -17,6 +18,7 @@ import {
 } from '../recipe.ts'
 import { skillTargetDirs, skillTargetHint } from '../skill-copies/places.ts'
 import type { SkillCopies } from '../skill-copies/skill-copies.ts'
+import { fetchServer } from './fetching.ts'
 import type { InstallLog } from './install-log.ts'
 import { createMarketplace, looksAlreadyThere, marketplacesOf } from './marketplace.ts'
 import { Refusal, type Report, stopped, tailOf } from './outcome.ts'
@@ -198,6 +200,18 @@ export function createInstaller(deps: InstallerDeps) {
     return replaceServer(deps.replaced, { name, scope, cwd }, { old, add: args, run })
   }
 
+  async function fetchFirst(item: CatalogItem, { inputs = {} }: InstallRequest, signal: AbortSignal, report: Report) {
+    const begins = () => report('download', 'Скачиваем сервер, это может занять несколько минут…')
+    const isFetched = await fetchServer(buildMcpJson(item, inputs), signal, begins)
+    if (signal.aborted) {
+      report('cancelled', 'Установка отменена')
+      throw stopped(signal)
+    }
+    if (!isFetched) {
+      report('download', 'Скачать сервер не удалось. Его скачает сам агент, но первое время может работать без него.')
+    }
+  }
+
   async function installStoppable(request: InstallRequest, report: Report, signal: AbortSignal): Promise<void> {
     const item = await itemOf(request)
     check(item, request)
@@ -210,6 +224,7 @@ export function createInstaller(deps: InstallerDeps) {
     report('start', 'Готовим установку…')
     deps.invalidate()
     if (isSkill) return skills.install(item, request, signal, report)
+    if (item.install.via === 'mcp-add-json') await fetchFirst(item, request, signal, report)
     await atLevel(item, request, true, () => installByClaude(item, request, { program, signal, report }))
     report('done', 'Готово')
   }
