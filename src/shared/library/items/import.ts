@@ -1,8 +1,19 @@
 import type { SkillAgent } from './install.ts'
 
+/** As whom Claude Code signs in, at services that let in only clients they know. */
+export interface OauthClient {
+  clientId?: string
+  callbackPort?: number
+}
+
 export type ImportServer =
   | { command: string; args: string[]; env?: Record<string, string> }
-  | { type: 'http' | 'sse'; url: string; headers?: Record<string, string> }
+  | {
+      type: 'http' | 'sse'
+      url: string
+      headers?: Record<string, string>
+      oauth?: OauthClient
+    }
 
 export type ImportCandidate =
   | { kind: 'mcp'; name: string; server: ImportServer; from: string; secretKeys: string[] }

@@ -1,6 +1,6 @@
 // Servers and skills in the command lines that instructions on the web tell people to run.
 import { homedir } from 'node:os'
-import type { ImportCandidate, ImportServer } from '#shared/library/items'
+import type { ImportCandidate, ImportServer, OauthClient } from '#shared/library/items'
 import { looseJson, normServer } from './configurations.ts'
 import { parseGitHubUrl } from './links.ts'
 import { serverCandidate } from './names.ts'
@@ -21,7 +21,9 @@ const programOf = (word = ''): string =>
     .toLowerCase()
 
 /** The options of both programs that say something about the server, by what they set. */
-const OPTIONS: Readonly<Record<string, 'env' | 'header' | 'transport' | 'url' | 'bearer' | 'nothing'>> = {
+const OPTIONS: Readonly<
+  Record<string, 'env' | 'header' | 'transport' | 'url' | 'bearer' | 'client' | 'port' | 'nothing'>
+> = {
   '-e': 'env',
   '--env': 'env',
   '-H': 'header',
@@ -30,12 +32,15 @@ const OPTIONS: Readonly<Record<string, 'env' | 'header' | 'transport' | 'url' | 
   '--transport': 'transport',
   '--url': 'url',
   '--bearer-token-env-var': 'bearer',
+  '--client-id': 'client',
+  '--callback-port': 'port',
   '-s': 'nothing',
   '--scope': 'nothing',
 }
 
 function readOptions(words: readonly string[]) {
   const given = { env: {} as Record<string, string>, headers: {} as Record<string, string>, transport: '', url: '' }
+  const oauth: OauthClient = {}
   const positional: string[] = []
   const set = (entries: Record<string, string>, text: string, separator: string) => {
     const at = text.indexOf(separator)
@@ -50,15 +55,21 @@ function readOptions(words: readonly string[]) {
       continue
     }
     const value = attached ?? words[++at] ?? ''
-    if (option === 'env') set(given.env, value, '=')
+    if (option === 'env') {
+      set(given.env, value, '=')
+      // Claude Code takes several after one option.
+      while (/^\w+=/.test(words[at + 1] ?? '')) set(given.env, words[++at]!, '=')
+    }
     if (option === 'header') set(given.headers, value, ':')
     if (option === 'bearer') given.headers.Authorization = `Bearer \${${value}}`
+    if (option === 'client') oauth.clientId = value
+    if (option === 'port') oauth.callbackPort = Number(value)
     if (option === 'transport' || option === 'url') given[option] = value
   }
-  return { ...given, positional }
+  return { ...given, oauth, positional }
 }
 
-const filled = (map: Record<string, string>) => (Object.keys(map).length > 0 ? map : undefined)
+const filled = <T extends object>(map: T) => (Object.keys(map).length > 0 ? map : undefined)
 
 /** `claude mcp add …` and `codex mcp add …`. */
 function parseMcpAddCommand(words: readonly string[], from: string): ImportCandidate | undefined {
@@ -66,13 +77,14 @@ function parseMcpAddCommand(words: readonly string[], from: string): ImportCandi
   if (add < 0) return undefined
   const rest = words.slice(add + 1)
   const end = rest.indexOf('--')
-  const { positional, env, headers, transport, url } = readOptions(end < 0 ? rest : rest.slice(0, end))
+  const { positional, env, headers, oauth, transport, url } = readOptions(end < 0 ? rest : rest.slice(0, end))
   const [name, ...others] = positional
   if (!name) return undefined
   const address = url || others[0] || ''
   let server: ImportServer
   if (/^https?:\/\//i.test(address)) {
-    server = { type: transport === 'sse' ? 'sse' : 'http', url: address, ...(filled(headers) && { headers }) }
+    const type = transport === 'sse' ? 'sse' : 'http'
+    server = { type, url: address, ...(filled(headers) && { headers }), ...(filled(oauth) && { oauth }) }
   } else {
     const [command, ...args] = end < 0 ? others : rest.slice(end + 1)
     if (!command) return undefined

@@ -1,7 +1,7 @@
 // MCP servers in the configuration files of other programs, which all write them a little differently.
 import { parse } from 'smol-toml'
 import { isRecord, objectOrEmpty, plainJson, textOnly } from '#shared/base'
-import type { ImportCandidate, ImportServer } from '#shared/library/items'
+import type { ImportCandidate, ImportServer, OauthClient } from '#shared/library/items'
 import { serverCandidate } from './names.ts'
 
 const WEB = /^https?:\/\//i
@@ -14,6 +14,13 @@ function stringMap(value: unknown): Record<string, string> | undefined {
   return entries.length > 0 ? Object.fromEntries(entries.map(([name, item]) => [name, String(item)])) : undefined
 }
 
+/** Nothing else of it: a secret would go on unmasked. */
+function clientIn(value: unknown): OauthClient | undefined {
+  const { clientId, callbackPort } = objectOrEmpty(value)
+  if (typeof clientId !== 'string') return undefined
+  return { clientId, ...(typeof callbackPort === 'number' && { callbackPort }) }
+}
+
 export function normServer(entry: unknown): ImportServer | undefined {
   if (!isRecord(entry)) return undefined
   const url = [entry.url, entry.serverUrl, entry.httpUrl].find((address) => typeof address === 'string')
@@ -21,7 +28,8 @@ export function normServer(entry: unknown): ImportServer | undefined {
     if (!WEB.test(url)) return undefined
     const type = String(entry.type ?? entry.transport).toLowerCase() === 'sse' ? 'sse' : 'http'
     const headers = stringMap(entry.headers)
-    return { type, url, ...(headers && { headers }) }
+    const oauth = clientIn(entry.oauth)
+    return { type, url, ...(headers && { headers }), ...(oauth && { oauth }) }
   }
   const command = textOnly(entry.command)?.trim()
   if (!command) return undefined

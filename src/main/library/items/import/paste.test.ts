@@ -15,7 +15,9 @@ function brief(candidate: ImportCandidate): string {
   }
   const { server, name } = candidate
   const fields =
-    'url' in server ? [server.type, server.url, server.headers] : [server.command, ...server.args, server.env]
+    'url' in server
+      ? [server.type, server.url, server.headers, server.oauth]
+      : [server.command, ...server.args, server.env]
   return `${from}: ${name} = ${fields.flatMap((field) => (typeof field === 'object' ? JSON.stringify(field) : (field ?? []))).join(' ')}`
 }
 
@@ -33,6 +35,15 @@ test.each<[string, string[]]>([
     'claude mcp add --transport http docs https://x.test/mcp -H "X-Key: a:b"',
     ['claude mcp add: docs = http https://x.test/mcp {"X-Key":"a:b"}'],
   ],
+  [
+    'claude mcp add --transport http --client-id me --callback-port 8080 docs https://x.test/mcp',
+    ['claude mcp add: docs = http https://x.test/mcp {"clientId":"me","callbackPort":8080}'],
+  ],
+  [
+    '{"docs":{"url":"https://x.test","oauth":{"clientId":"me","clientSecret":"no"}}}',
+    ['JSON: docs = http https://x.test {"clientId":"me"}'],
+  ],
+  ['claude mcp add fs -e A=b C=d -- npx pkg', ['claude mcp add: fs = npx pkg {"A":"b","C":"d"}']],
   ['codex mcp add fs --env A=b=c -- npx -y pkg', ['codex mcp add: fs = npx -y pkg {"A":"b=c"}']],
   ['claude mcp add fs npx -y pkg', ['claude mcp add: fs = npx pkg']],
   ['$ claude mcp add fs \\\n  -e A=b \\\n  -- npx -y pkg', ['claude mcp add: fs = npx -y pkg {"A":"b"}']],
