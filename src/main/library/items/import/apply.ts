@@ -56,9 +56,13 @@ const EXAMPLE = /<[\w -]+>|\byour[_-][\w-]+/gi
 
 const listed = (found: Iterable<string> | null): string => [...new Set(found)].join(', ')
 
-/** Claude Code has the same by another name. */
+/** Claude Code has the same by another name: editors write `${env:NAME}`, and Gemini CLI a value `$NAME`. */
 const withVariables = (server: ImportServer): ImportServer =>
-  JSON.parse(JSON.stringify(server).replace(/\$\{env:(\w+)\}/g, '$${$1}'))
+  JSON.parse(
+    JSON.stringify(server)
+      .replace(/\$\{env:(\w+)\}/g, '$${$1}')
+      .replace(/"(Bearer )?\$(?!PWD")([A-Z_][A-Z\d_]+)"/g, (_, bearer = '', name) => `"${bearer}\${${name}}"`),
+  )
 
 function claudeArgs(name: string, server: ImportServer, scope: string): string[] {
   const record = 'url' in server ? server : { type: 'stdio', ...server }

@@ -80,21 +80,20 @@ test.each([
 
 test('what only an editor fills in is told, and a variable gets the name that Claude Code knows', async () => {
   const { home, paste, apply } = start()
-  paste({ command: 'x', env: { API_KEY: `\${input:key}`, REGION: `\${env:REGION}` } })
+  paste({ command: 'x', env: { API_KEY: `\${input:key}`, REGION: `\${env:REGION}`, TOKEN: '$GH_TOKEN' } })
   expect(await apply({ targets: ['claude'] })).toEqual([
     `Добавлен в Claude Code. Claude Code не подставит \${input:key}: впишите значение сами в ${home.path('.claude.json')}`,
   ])
-  expect(JSON.parse(home.read('.claude.json')).mcpServers.demo.env.REGION).toBe(`\${REGION}`)
+  const { env } = JSON.parse(home.read('.claude.json')).mcpServers.demo
+  expect(env).toMatchObject({ REGION: `\${REGION}`, TOKEN: `\${GH_TOKEN}` })
 })
 
 test('what only a shell would have run is told', async () => {
   const { home, requests, apply } = start()
-  requests['library:import-parse']('claude mcp add demo -e TOKEN=$(cat t) -- x --project "$(pwd)"')
-  const rest = (program: string, file: string) =>
-    `Добавлен в ${program}. ${program} не подставит $(pwd), $(cat t): впишите значение сами в ${home.path(file)}`
-  expect((await apply({})).map((said) => said.replace('$(cat t), $(pwd)', '$(pwd), $(cat t)'))).toEqual([
-    rest('Claude Code', '.claude.json'),
-    rest('Codex', '.codex/config.toml'),
+  requests['library:import-parse']('claude mcp add demo -e TOKEN=$(cat t) -- x --project "$(pwd)" "$PWD"')
+  expect(await apply({})).toEqual([
+    `Добавлен в Claude Code. Claude Code не подставит $(pwd), $PWD, $(cat t): впишите значение сами в ${home.path('.claude.json')}`,
+    `Добавлен в Codex. Codex не подставит $(cat t), $(pwd), $PWD: впишите значение сами в ${home.path('.codex/config.toml')}`,
   ])
 })
 
