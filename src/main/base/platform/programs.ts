@@ -14,8 +14,6 @@ interface RunOptions {
   cwd?: string
   env?: NodeJS.ProcessEnv
   timeoutMs?: number
-  /** Ends the program. */
-  signal?: AbortSignal
 }
 
 /** The version that the program at this path prints. */
@@ -32,7 +30,7 @@ export async function programVersion(path: string, options: RunOptions = {}): Pr
 export async function outputOf(
   path: string,
   args: string[],
-  { cwd, env, timeoutMs = EXEC_TIMEOUT, signal }: RunOptions = {},
+  { cwd, env, timeoutMs = EXEC_TIMEOUT }: RunOptions = {},
 ): Promise<{ out: string; err: string; code: number | null }> {
   if (cwd) requireFolder(cwd)
   const { bin, args: planned, verbatim } = platform.spawnPlan(path, args)
@@ -47,7 +45,6 @@ export async function outputOf(
     const texts = { out: '', err: '' }
     const finish = () => {
       clearTimeout(timer)
-      signal?.removeEventListener('abort', stop)
       resolve({ ...texts, code: child.exitCode })
     }
     const stop = async () => {
@@ -58,7 +55,6 @@ export async function outputOf(
       finish()
     }
     const timer = setTimeout(stop, timeoutMs)
-    signal?.addEventListener('abort', stop, { once: true })
     for (const [key, stream] of [['out', child.stdout] as const, ['err', child.stderr] as const]) {
       stream.setEncoding('utf8').on('data', (piece: string) => {
         texts[key] += piece

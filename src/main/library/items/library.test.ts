@@ -438,15 +438,16 @@ test.each([
   expect(await install({ itemId: 'mcp:demo', scope: 'user' })).toMatchObject({ ok: true })
   expect(readFileSync(file('fetched'), 'utf8').trim()).toBe(fetched)
   expect(progress.map(({ phase }) => phase).join(' ')).toMatch(
-    succeeds ? /^start download run/ : /^start download download run/,
+    succeeds ? /^start download run( run)* done$/ : /^start download run( run)* download done$/,
   )
 })
 
-test('who stops the download of a server has nothing installed', async () => {
-  const { agents, install, cancelInstall, file } = openWithProgram('npx', ['-y', 'demo'], 'echo $$ > ~/pid; sleep 100')
+test('who stops the download of a server has nothing installed, and npx takes away what it has', async () => {
+  const script = 'trap "sleep 0.3; touch ~/tidied; exit 1" TERM; sleep 100 & echo $$ > ~/pid; wait'
+  const { agents, install, cancelInstall, file } = openWithProgram('npx', ['-y', 'demo'], script)
   const result = install({ itemId: 'mcp:demo', scope: 'user' })
   const pid = await vi.waitUntil(() => existsSync(file('pid')) && readFileSync(file('pid'), 'utf8').trim(), 30_000)
   expect(cancelInstall('mcp:demo')).toBe(true)
   expect(await result).toMatchObject({ code: 'cancelled', error: 'Установка отменена.' })
-  expect([agents.runs('claude'), existsSync(`/proc/${pid}/exe`)]).toEqual([[], false])
+  expect([agents.runs('claude'), existsSync(`/proc/${pid}/exe`), existsSync(file('tidied'))]).toEqual([[], false, true])
 })

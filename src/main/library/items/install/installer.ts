@@ -200,16 +200,23 @@ export function createInstaller(deps: InstallerDeps) {
     return replaceServer(deps.replaced, { name, scope, cwd }, { old, add: args, run })
   }
 
-  async function fetchFirst(item: CatalogItem, { inputs = {} }: InstallRequest, signal: AbortSignal, report: Report) {
+  /** Answers what the user has to know when that failed. */
+  async function fetchFirst(
+    item: CatalogItem,
+    { inputs = {} }: InstallRequest,
+    signal: AbortSignal,
+    report: Report,
+  ): Promise<string | undefined> {
+    const server = buildMcpJson(item, inputs)
     const begins = () => report('download', 'Скачиваем сервер, это может занять несколько минут…')
-    const isFetched = await fetchServer(buildMcpJson(item, inputs), signal, begins)
+    const isFetched = await fetchServer(server, signal, begins)
     if (signal.aborted) {
       report('cancelled', 'Установка отменена')
       throw stopped(signal)
     }
-    if (!isFetched) {
-      report('download', 'Скачать сервер не удалось. Его скачает сам агент, но первое время может работать без него.')
-    }
+    if (isFetched) return undefined
+    const needed = server.command === 'docker' ? 'запущен ли Docker и есть ли сеть' : 'есть ли сеть'
+    return `Скачать сервер не удалось: проверьте, ${needed}. Агент попробует сам, но первое время может работать без него.`
   }
 
   async function installStoppable(request: InstallRequest, report: Report, signal: AbortSignal): Promise<void> {
@@ -224,8 +231,11 @@ export function createInstaller(deps: InstallerDeps) {
     report('start', 'Готовим установку…')
     deps.invalidate()
     if (isSkill) return skills.install(item, request, signal, report)
-    if (item.install.via === 'mcp-add-json') await fetchFirst(item, request, signal, report)
+    const isServer = item.install.via === 'mcp-add-json'
+    const notFetched = isServer && (await fetchFirst(item, request, signal, report))
     await atLevel(item, request, true, () => installByClaude(item, request, { program, signal, report }))
+    // Last, where it is read.
+    if (notFetched) report('download', notFetched)
     report('done', 'Готово')
   }
 
