@@ -55,12 +55,15 @@ function readOptions(words: readonly string[]) {
       continue
     }
     const value = attached ?? words[++at] ?? ''
+    // Of these Claude Code takes several after one option.
     if (option === 'env') {
       set(given.env, value, '=')
-      // Claude Code takes several after one option.
       while (/^\w+=/.test(words[at + 1] ?? '')) set(given.env, words[++at]!, '=')
     }
-    if (option === 'header') set(given.headers, value, ':')
+    if (option === 'header') {
+      set(given.headers, value, ':')
+      while (/^[\w-]+:\s/.test(words[at + 1] ?? '')) set(given.headers, words[++at]!, ':')
+    }
     if (option === 'bearer') given.headers.Authorization = `Bearer \${${value}}`
     if (option === 'client') oauth.clientId = value
     if (option === 'port') oauth.callbackPort = Number(value)
@@ -118,13 +121,13 @@ function skillLine(words: readonly string[]): Found {
 
 /**
  * Puts in what the user's shell would have. Claude Code knows his other variables as `${NAME}`; in which folder he would have been
- * nobody knows.
+ * nobody knows. What looks like a variable amid a word is rather a password that he has put in here.
  */
 function asByShell(text: string, beginsWord: boolean): string {
   const atHome = beginsWord ? text.replace(/^~(?=\/|$)/, () => homedir()) : text
   return atHome
     .replace(/(?<!\\)\$(?:HOME\b|\{HOME\})/g, () => homedir())
-    .replace(/(?<!\\)\$(?!PWD\b)([A-Z][A-Z\d_]+)\b/g, (_, name) => `\${${name}}`)
+    .replace(/(?<![^\s=:/@,."'])\$(?!PWD\b)([A-Z][A-Z\d_]+)\b/g, (_, name) => `\${${name}}`)
 }
 
 /** Null for a line that is no such command. */

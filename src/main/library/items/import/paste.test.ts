@@ -32,8 +32,8 @@ test.each<[string, string[]]>([
   ['Добавьте:\n\n```json\n// .mcp.json\n{"mcpServers":{"a":{"command":"x"}}}\n```\nи перезапустите.', ['JSON: a = x']],
   ['```sh\nnpx -y pkg\n```\nОтвет:\n```json\n{"ok":true}\n```', ['команда запуска: pkg = npx -y pkg']],
   [
-    'claude mcp add --transport http docs https://x.test/mcp -H "X-Key: a:b"',
-    ['claude mcp add: docs = http https://x.test/mcp {"X-Key":"a:b"}'],
+    'claude mcp add --transport http docs https://x.test/mcp -H "X-Key: a:b" "B: c"',
+    ['claude mcp add: docs = http https://x.test/mcp {"X-Key":"a:b","B":"c"}'],
   ],
   [
     'claude mcp add --transport http --client-id me --callback-port 8080 docs https://x.test/mcp',
@@ -50,6 +50,14 @@ test.each<[string, string[]]>([
   [
     `claude mcp add fs -e "T=$GH_PAT" -- npx pkg ~/a "$HOME/b" '$HOME' a~/c \\$HOME "\\$T0 pa$word"`,
     [`claude mcp add: fs = npx pkg ${homedir()}/a ${homedir()}/b $HOME a~/c $HOME $T0 pa$word {"T":"\${GH_PAT}"}`],
+  ],
+  [
+    'claude mcp add db -e "PASS=Qw$ABC12" -- x "db://$USER:p$$WORD@$HOST.$ZONE"',
+    [`claude mcp add: db = x db://\${USER}:p$$WORD@\${HOST}.\${ZONE} {"PASS":"Qw$ABC12"}`],
+  ],
+  [
+    `claude mcp add fs -e A=D:\\a -- C:\\x\\npx.cmd pkg ~\\b $HOME\\c "C:\\d e" C:\\f\\ g\\ h`,
+    [`claude mcp add: fs = C:\\x\\npx.cmd pkg ${homedir()}\\b ${homedir()}\\c C:\\d e C:\\f g h {"A":"D:\\\\a"}`],
   ],
   [
     `claude mcp add gh -e T=$(grep PAT .env | cut -d '=' -f2) -- x --project "$(pwd)"`,

@@ -1,21 +1,26 @@
 /** Gets what stands in no single quotes, and whether a word begins with it; there a shell puts in values. */
 type Fill = (text: string, beginsWord: boolean) => string
 
+/** In a path of Windows, whose own shells leave it as it is. */
+const SEPARATOR = String.raw`(?<=(?:^|[\s=])(?:[A-Za-z]:|~|\$HOME)(?:\\[^\s'"]{0,300})?)(?<separator>\\)(?=[^\s'"])`
+const PIECE = new RegExp(
+  String.raw`${SEPARATOR}|\\(?<escaped>.)|'(?<literal>[^']*)(?:'|$)|"(?<quoted>(?:\\.|[^"\\])*)(?:"|\\?$)|(?<space>\s+)|(?<plain>(?:\$\([^()]*\)|[^\s\\'"$]+|\$)+|\\$)`,
+  'gsu',
+)
+
 /** A line as a shell would cut it into words. A quote left open runs to the end. */
 export function shellSplit(line: string, fill: Fill = (text) => text): string[] {
-  const piece =
-    /\\(?<escaped>.)|'(?<literal>[^']*)(?:'|$)|"(?<quoted>(?:\\.|[^"\\])*)(?:"|\\?$)|(?<space>\s+)|(?<plain>(?:\$\([^()]*\)|[^\s\\'"$]+|\$)+|\\$)/gsu
   const words: string[] = []
   let word: string | undefined
-  for (const { groups = {} } of line.matchAll(piece)) {
+  for (const { groups = {} } of line.matchAll(PIECE)) {
     if (groups.space !== undefined) {
       if (word !== undefined) words.push(word)
       word = undefined
       continue
     }
-    const { escaped, literal, quoted, plain = '' } = groups
+    const { separator, escaped, literal, quoted, plain = '' } = groups
     const inQuotes = quoted === undefined ? undefined : fill(quoted, false).replace(/\\(["\\$`])/g, '$1')
-    word = (word ?? '') + (escaped ?? literal ?? inQuotes ?? fill(plain, word === undefined))
+    word = (word ?? '') + (separator ?? escaped ?? literal ?? inQuotes ?? fill(plain, word === undefined))
   }
   return word === undefined ? words : [...words, word]
 }
