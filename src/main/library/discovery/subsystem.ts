@@ -5,6 +5,7 @@ import type { Copies } from '#main/project/copies'
 import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import { messageOf } from '#shared/base'
+import { fetchEnvironment } from './probe/environment.ts'
 import type { DiscoveryService } from './service.ts'
 
 export interface DiscoverySubsystemDeps {
@@ -42,7 +43,7 @@ export function createDiscovery({ dist, shell, stored, copies, library, ownPorts
       keys: stored.keys,
       isAttached: library.isAttached,
       async probe(request, signal) {
-        await fetchServer(request.server, signal)
+        await fetchServer(request.server, signal, { env: fetchEnvironment() })
         return probe(request, signal)
       },
       ownPorts: () => [...SERVICE_PORTS, ...ownPorts()],

@@ -12,6 +12,7 @@ import type { McpServerRecord } from '#shared/library/items'
 import { platform, sha256 } from '#shared/platform'
 import { freePort } from '../../../../../tests/free-port.ts'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
+import { fetchEnvironment } from './environment.ts'
 import { type ProbeRequest, probeMcp } from './probe.ts'
 
 const EVERYTHING = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
@@ -188,7 +189,7 @@ test.each<[string, McpServerRecord]>([
   expect(existsSync(join(folder, 'started'))).toBe(false)
 })
 
-test('a server gets the way to the network, and none of the user’s keys', async () => {
+test('a server and what fetches it get the way to the network, and none of the user’s keys', async () => {
   const given = { https_proxy: 'http://proxy', NPM_CONFIG_REGISTRY: 'http://packages' }
   for (const [name, value] of Object.entries({ ...given, NPM_CONFIG__AUTH: 'ключ', GITHUB_TOKEN: 'ключ' })) {
     vi.stubEnv(name, value)
@@ -196,9 +197,10 @@ test('a server gets the way to the network, and none of the user’s keys', asyn
   ends.push(() => vi.unstubAllEnvs())
   const tell = `require('node:fs').writeFileSync('env.json', JSON.stringify(process.env))`
   await expect(probe({ command: process.execPath, args: ['-e', tell] })).rejects.toThrow(FAILED)
-  const env = JSON.parse(readFileSync(join(folder, 'env.json'), 'utf8'))
-  expect(env).toMatchObject(given)
-  expect(Object.values(env)).not.toContain('ключ')
+  for (const env of [JSON.parse(readFileSync(join(folder, 'env.json'), 'utf8')), fetchEnvironment()]) {
+    expect(env).toMatchObject({ ...given, PATH: process.env.PATH })
+    expect(Object.values(env)).not.toContain('ключ')
+  }
 })
 
 test('a server that will not end is ended with all that it started', async () => {

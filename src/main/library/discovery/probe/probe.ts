@@ -9,6 +9,7 @@ import { settledWithin } from '#shared/base'
 import type { McpServerRecord } from '#shared/library/items'
 import { platform, SPAWN_MARK, sha256 } from '#shared/platform'
 import { discoveryEnvName } from '../names.ts'
+import { connectionSettings } from './environment.ts'
 import { guardedFetch, MAX_RESPONSE, type Reach, webAddress } from './guarded-fetch.ts'
 
 const CLIENT = { name: 'yeltocode-capability-probe', version: '1.0.0' }
@@ -75,15 +76,6 @@ class LocalTransport extends StdioClientTransport {
     return this.ended
   }
 }
-
-/** The way to the network, and to the packages that many servers are fetched from. The client hands on only the user's home and path. */
-const CONNECTION =
-  /^(?:(?:https?|all|no)_proxy|node_extra_ca_certs|ssl_cert_(?:file|dir)|npm_config_(?!.*(?:auth|password|token)).*)$/i
-
-const connectionSettings = (): Record<string, string> =>
-  Object.fromEntries(
-    Object.entries(process.env).flatMap(([name, value]) => (value && CONNECTION.test(name) ? [[name, value]] : [])),
-  )
 
 function localTransport({ server: { command, args = [], env = {} }, inputs, cwd }: ProbeRequest) {
   if (!command || command.includes('\0') || args.some((arg) => arg.includes('${'))) throw new Error('probe_command')

@@ -19,9 +19,10 @@ const NPM_PATIENCE = {
 
 /** Fetches the same as the server's own command, and doesn't start it. */
 function fetchCommand({ command, args = [] }: McpServerRecord): [program: string, ...args: string[]] | undefined {
-  const [yes = '', name = ''] = args
-  if (command === 'npx' && /^(?:-y|--yes)$/.test(yes) && /^[^-]/.test(name)) {
-    return ['npx', yes, '--package', name, '--', 'node', '--version']
+  const at = args.findIndex((arg) => !/^(?:-y|--yes|--registry=.*)$/.test(arg))
+  const name = args[at]
+  if (command === 'npx' && at > 0 && name && !name.startsWith('-')) {
+    return ['npx', ...args.slice(0, at), '--package', name, '--', 'node', '--version']
   }
   const image = command === 'docker' && args.find((arg) => arg.includes('@sha256:'))
   return image ? ['docker', 'pull', '--quiet', image] : undefined
@@ -41,8 +42,18 @@ async function stop({ pid, exitCode, signalCode }: ChildProcess, ended: Promise<
   await settledWithin(ended, TIDY_MS)
 }
 
-/** False when it could not be fetched, though its program is there. `begins` is called before anything is fetched. */
-export async function fetchServer(server: McpServerRecord, signal: AbortSignal, begins = () => {}): Promise<boolean> {
+interface FetchOptions {
+  env?: NodeJS.ProcessEnv
+  /** Called before anything is fetched. */
+  begins?(): void
+}
+
+/** False when it could not be fetched, though its program is there. */
+export async function fetchServer(
+  server: McpServerRecord,
+  signal: AbortSignal,
+  { env = process.env, begins = () => {} }: FetchOptions = {},
+): Promise<boolean> {
   const [name, ...args] = fetchCommand(server) ?? []
   const program = name && (await locate(name))
   if (!program || signal.aborted) return true
@@ -50,7 +61,7 @@ export async function fetchServer(server: McpServerRecord, signal: AbortSignal, 
   const { bin, args: planned, verbatim } = platform.spawnPlan(program, args)
   const child = spawn(bin, planned, {
     cwd: homedir(),
-    env: { ...process.env, ...NPM_PATIENCE },
+    env: { ...env, ...NPM_PATIENCE },
     stdio: 'ignore',
     detached: !platform.isWindows,
     windowsHide: true,

@@ -209,7 +209,7 @@ export function createInstaller(deps: InstallerDeps) {
   ): Promise<string | undefined> {
     const server = buildMcpJson(item, inputs)
     const begins = () => report('download', 'Скачиваем сервер, это может занять несколько минут…')
-    const isFetched = await fetchServer(server, signal, begins)
+    const isFetched = await fetchServer(server, signal, { begins })
     if (signal.aborted) {
       report('cancelled', 'Установка отменена')
       throw stopped(signal)
