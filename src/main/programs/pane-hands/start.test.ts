@@ -122,6 +122,33 @@ test('the human still has time to answer a program, so that it gets its text, af
   expect(await given).toEqual({ ok: true })
 })
 
+test('a text for the time after the turn waits for one of which the program only tells when the text comes', async () => {
+  const startedAt = Date.now()
+  const passed = () => Date.now() - startedAt
+  const works = () => passed() >= 1500 && passed() < 60_000
+  const { submit } = createPaneHands({
+    clock: systemClock,
+    terminals: { has: () => true, isEnding: () => false, output: { endOf: () => undefined } },
+    harness: {
+      awaitsAnswer: () => false,
+      statusOf: () => (works() ? 'working' : 'idle'),
+      prompts: {
+        asksHuman: () => false,
+        keysRefusal: async () => undefined,
+        promptReady: () => false,
+        submit: async (_paneId: string, _text: string, { afterTurn }: { afterTurn?: boolean }) =>
+          afterTurn && passed() < 1500 ? { ok: false, reason: 'не сейчас', until: 'ready' } : { ok: true },
+      },
+    },
+  } as unknown as PaneHandsDeps)
+  const given = vi.fn()
+  void submit('p', 'раз', { wait: HOUR, afterTurn: true }).then(given)
+  await vi.advanceTimersByTimeAsync(59_000)
+  expect(given).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(given).toHaveBeenCalledWith({ ok: true })
+})
+
 type Shown = 'question' | 'trust' | 'draft'
 test.each<[string, Shown, Shown, Awaited<ReturnType<PaneHands['submit']>>]>([
   [

@@ -150,11 +150,16 @@ export class Submission {
   /** Nothing when the text is to be given again later. */
   private async give(forAgent: boolean): Promise<Delivered | undefined> {
     const { harness, clock } = this.deps
-    const { signal, behindDraft, skipWait } = this.options
+    const { signal, behindDraft, skipWait, afterTurn } = this.options
     // A question may have held up the program's start, which goes on from the answer.
     const isReady = skipWait && !this.isFresh && !this.isTold
     const begun = clock.now()
-    const answer = await harness.prompts.submit(this.paneId, this.text, { skipWait: isReady, forAgent, signal })
+    const answer = await harness.prompts.submit(this.paneId, this.text, {
+      skipWait: isReady,
+      forAgent,
+      afterTurn,
+      signal,
+    })
     if (answer.ok) return answer
     if (this.isDistrusted()) return { ok: false, reason: DISTRUSTED }
     const { reason, until: way, typed } = answer

@@ -174,6 +174,20 @@ test('a prompt follows once the program is at work with the one before', async (
   expect(prompts.isTaking('p')).toBe(false)
 })
 
+test.each([
+  ['the human has', false, async () => prompts.noteTyped('p', 'вопрос\r')],
+  ['the application has', false, () => prompts.submit('p', 'вопрос', { skipWait: true })],
+  ['the human has, if that gives the program nothing to do,', true, async () => prompts.noteTyped('p', '/model\r')],
+])('a text for the time after the turn comes behind what %s just sent', async (_who, isTaken, send) => {
+  const options = { skipWait: true, afterTurn: true }
+  void send()
+  const early = prompts.submit('p', 'задача', options)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(await early).toEqual(isTaken ? OK : refused('ещё не готова'))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect((await timed(prompts.submit('p', 'задача', options)))[0]).toEqual(OK)
+})
+
 test('a program that was told to end is waited for no longer than its shell takes to come', async () => {
   screen.input = 'free'
   setTimeout(() => Object.assign(screen, { input: 'draft' }), 100)

@@ -59,6 +59,8 @@ const PAUSE_MS = 1000
 const COMMAND_ENTER_DELAY_MS = 350
 /** A command of the program itself begins no turn. */
 const COMMAND_REST_MS = 1500
+/** A program reports the turn that a prompt begins a moment later, on a busy machine after seconds. */
+const TURN_REPORTED_MS = 3000
 const INPUT_REREADS = 6
 const MARK_LENGTH = 96
 /** More prompts hardly wait in a program at once. */
@@ -201,6 +203,8 @@ export interface SubmitOptions {
   skipWait?: boolean
   /** The text is for an agent program only: a shell would run it as a command. */
   forAgent?: boolean
+  /** A prompt that the program has only just got comes first, though it has not reported that turn yet. */
+  afterTurn?: boolean
   /** Ends the delivery, also between the text and its Enter. */
   signal?: AbortSignal
 }
@@ -241,6 +245,8 @@ export class PromptDelivery {
   private readonly typed = new Set<string>()
   /** The lines that the humans of panes have just sent, as far as that can be told. */
   private readonly sentLines = new Map<string, string>()
+  /** When the agent programs of panes last got something to do. */
+  private readonly gaveWorkAt = new Map<string, number>()
   /** The last prompts that the programs of panes got: what waits there for its turn may be shown in short. */
   private readonly written = new Map<string, readonly string[]>()
   /** Panes whose program got other work while its goal stood still, and whether it has answered since. */
@@ -332,6 +338,7 @@ export class PromptDelivery {
     this.answering.delete(paneId)
     this.typed.delete(paneId)
     this.sentLines.delete(paneId)
+    this.gaveWorkAt.delete(paneId)
     this.written.delete(paneId)
     this.besideGoal.delete(paneId)
     this.startedAt.delete(paneId)
@@ -351,6 +358,7 @@ export class PromptDelivery {
     const sent = sendsLine(data) ? this.lineSentBy(paneId, data) : undefined
     if (sent !== undefined) this.sentLines.set(paneId, sent)
     if (sent) this.remember(paneId, sent)
+    if (sent) this.noteWork(paneId, sent)
     const line = afterKeys(this.drafts.get(paneId), data, () => this.probe.shortPastes(paneId))
     if (line.draft) this.drafts.set(paneId, line)
     else this.endLine(paneId)
@@ -486,6 +494,15 @@ export class PromptDelivery {
     const line = this.entering.get(paneId) ?? text
     // An Enter alone sends what was typed before.
     return line === '' || (givesWork(line) && !tellsToLeave(line))
+  }
+
+  private noteWork(paneId: string, sent: string) {
+    if (givesWork(sent)) this.gaveWorkAt.set(paneId, this.clock.now())
+  }
+
+  /** The pane's program has just got something to do, and may not have reported it yet. */
+  private beginsTurn(paneId: string): boolean {
+    return this.clock.now() - (this.gaveWorkAt.get(paneId) ?? Number.NEGATIVE_INFINITY) < TURN_REPORTED_MS
   }
 
   /** Where the human's next keys go: an answer is no part of his line, which may wait behind the question. */
@@ -631,7 +648,7 @@ export class PromptDelivery {
   }
 
   private async deliver(paneId: string, text: string, options: SubmitOptions): Promise<Submitted> {
-    const { forAgent = false, signal } = options
+    const { forAgent = false, afterTurn, signal } = options
     const prompt = withoutControls(text)
     if (!prompt) return refused(NO_TEXT)
     await this.taking.get(paneId)
@@ -640,6 +657,8 @@ export class PromptDelivery {
     const { obstacle, atShell } = await this.settled(() => this.look(paneId, forAgent))
     if (signal?.aborted) return refused(STOPPED)
     if (obstacle) return refused(obstacle)
+    // From here on the human's keys wait: no Enter of his can come between.
+    if (afterTurn && !atShell && this.beginsTurn(paneId)) return refused(NOT_READY)
     return this.undisturbed(paneId, async (letHumanType) => {
       if (await this.lastKeysShown(paneId)) {
         const begun = await this.look(paneId, forAgent)
@@ -686,6 +705,7 @@ export class PromptDelivery {
     this.remember(paneId, prompt)
     const obstacle = await this.enter(paneId, prompt, letHumanType, takesCommands)
     if (obstacle) return refused(obstacle)
+    this.noteWork(paneId, prompt)
     const taken = this.promptTaken(paneId).finally(() => this.taking.delete(paneId))
     this.taking.set(paneId, taken)
     return { ok: true }
