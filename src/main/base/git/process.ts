@@ -185,6 +185,12 @@ export function inWords(said: string): string {
   return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
 }
 
+/**
+ * What stands before the "@" of an address: any part of it may be a token. Git hides it in some messages only. A slash in a
+ * password, with which no address works, doesn't end it; behind a host's port it does.
+ */
+const LOGIN = /(?<=:\/\/)(?:[^\s/]+|[^\s/:@[]*:(?!\d*(?:[/'"\s]|$))\S{1,1000}?)@(?=[^\s/@:'"]+(?:[/:'"\s]|$))/g
+
 const NOT_INSTALLED = 'Git не установлен. Как его поставить, сказано в настройках, раздел «О программе».'
 
 let program: string | undefined
@@ -275,7 +281,7 @@ function runOnce(root: string, args: readonly string[], options: GitOptions = {}
       clearTimeout(hookPipes)
       if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
       // Hooks colour their words, also those on a server.
-      const all = stopped ?? outputText(stderr().toString())
+      const all = stopped ?? outputText(stderr().toString()).replace(LOGIN, '')
       const said = guard && isForGuard(all, guard) ? NEEDS_TRUST : all
       reject(new GitError(inWords(said.trim()) || `git завершился с ошибкой (${code ?? signal})`, said))
     })

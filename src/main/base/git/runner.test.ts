@@ -63,6 +63,20 @@ test.each([
   expect(failure).toContain(advice)
 })
 
+test.each([
+  ['error: no DAV locking support on https://anna:s3cret@git.test/x/', 'on https://git.test/x/'],
+  ["fatal: 'https://s3cret@git.test:8443/x' failed", "'https://git.test:8443/x'"],
+  ["fatal: unable to access 'https://anna:s3/cr@et@git.test/x/': URL rejected", "'https://git.test/x/'"],
+  ['see http://git.test:3000/@anna@home/x', 'http://git.test:3000/@anna@home/x'],
+])('the login in an address is not told with git’s words: %s', async (said, shown) => {
+  const env = { GIT_SSH_COMMAND: `echo "${said}" >&2; exit 255 #` }
+  const failure: unknown = await runGit(testRepo().root, ['ls-remote', 'git@git.test:x'], { env }).catch(
+    (error) => error,
+  )
+  expect([gitFailure(failure), (failure as Error).message]).toEqual(Array(2).fill(expect.stringContaining(shown)))
+  expect(gitFailure(failure)).not.toMatch(/s3|et@/)
+})
+
 test('a git that is stopped leaves no lock to the user', async () => {
   const repo = testRepo({ '.gitattributes': '*.txt filter=slow\n' })
   await trustFolder(repo.root)
