@@ -17,7 +17,7 @@ import { connectNotifications } from './system/notifications.ts'
 import { createPolling } from './system/polling.ts'
 import { watchPower } from './system/power.ts'
 import { captureScreens } from './system/x11-capture.ts'
-import { refusePendingRead } from './system/x11-clipboard.ts'
+import { refuseSilentRead } from './system/x11-clipboard.ts'
 import { createGlobalKeys, NO_GLOBAL_KEYS } from './system/x11-keys.ts'
 import { pointerOf } from './system/x11-pointer.ts'
 import { readScreens } from './system/x11-screens.ts'
@@ -114,8 +114,11 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
   const endClipboardWait = async (isOver: () => boolean) => {
     const known = windows.map((window) => window.native()).find(Boolean)
-    if (!x || !known) return
-    await refusePendingRead(x, known.id, isOver).catch((error) => console.error('[clipboard]', error.message))
+    if (!x || !known) return false
+    return refuseSilentRead(known.id, isOver).catch((error) => {
+      console.error('[clipboard]', error.message)
+      return false
+    })
   }
 
   const start = (first?: FirstLook) =>

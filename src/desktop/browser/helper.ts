@@ -2,6 +2,8 @@ import type { Session } from '../protocol/devtools.ts'
 import type { Engine } from './engine.ts'
 import { answerRequests, ORIGIN } from './origin.ts'
 
+const HELD = 'held'
+
 /** A hidden page through which the main process uses the clipboard. */
 export interface Helper {
   /** Runs the function in the page; it must not refer to anything outside itself. */
@@ -9,6 +11,8 @@ export interface Helper {
     action: (...args: Args) => Promise<Result> | Result,
     ...args: Args
   ): Promise<Result>
+  /** Resolves once the page has the result. The answered function brings it here, which takes seconds for a long text. */
+  hold<Result>(action: () => Promise<Result>): Promise<() => Promise<Result>>
   readonly session: Session
 }
 
@@ -27,17 +31,30 @@ export async function openHelper(engine: Pick<Engine, 'openHelper' | 'devtools'>
   await loaded
   // The clipboard serves only a page that has the focus; no other page loses it by this.
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+  const evaluate = async (expression: string, returnByValue: boolean) => {
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue,
+      objectGroup: HELD,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result
+  }
   return {
     session,
-    async run(action, ...args) {
-      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-        expression: `(${action})(...${JSON.stringify(args)})`,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      })
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-      return result.value
+    run: async (action, ...args) => (await evaluate(`(${action})(...${JSON.stringify(args)})`, true)).value,
+    async hold(action) {
+      const { objectId = '' } = await evaluate(`(${action})().then((result) => [result])`, false)
+      return async () => {
+        const functionDeclaration = 'function () { return this[0] }'
+        const held = { objectId, functionDeclaration, returnByValue: true }
+        const { result } = await session.send('Runtime.callFunctionOn', held)
+        // With what came too late for the one who had asked.
+        session.send('Runtime.releaseObjectGroup', { objectGroup: HELD }).catch(() => {})
+        return result.value
+      }
     },
   }
 }

@@ -367,7 +367,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       helper.catch(forgetHelper)
       return helper
     },
-    async () => {},
+    async () => false,
   )
 
   async function changeSites(sites: readonly SiteSettings[]) {
