@@ -1,4 +1,4 @@
-export { checkoutOf } from './place.ts'
+export { checkoutOf, placeOf } from './place.ts'
 export {
   answeredTop,
   foldersOfAnswer,

@@ -2,7 +2,7 @@ export { keepClaudeSessions } from './claude/kept-sessions.ts'
 export { projectDir as claudeProjectDir, projectKey as claudeProjectKey } from './claude/project-key.ts'
 export { savedClaudeJobs } from './claude/saved-jobs.ts'
 export { claudeModelToKeep, ownClaudeModel, servedClaudeModel } from './claude/served-model.ts'
-export { claudeSettingsFor } from './claude/settings.ts'
+export { claudeSettingsFor, claudeSettingsIn } from './claude/settings.ts'
 export { claudeRequest, queuedClaudePrompts } from './claude/transcript.ts'
 export {
   type ClaudeLocation,

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { CLAUDE_TOKEN, claudeConfigJson, claudeHome, keyCommand, readForeignObject } from '#main/base/platform'
-import { foldersOfAnswer } from '#main/base/trust'
+import { claudeSettingsIn } from '#main/programs/sessions'
 import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
 import { orMissing, readTextRetry } from '#shared/platform'
 import type { RouterLaunch } from '../router.ts'
@@ -49,14 +49,10 @@ async function settingsOfUser(): Promise<SignInSettings> {
   }
 }
 
-/** Also of the project: in a part or a copy of it, Claude Code takes the local settings of its main folder. */
+/** Also of the project. */
 async function settingsIn(cwd?: string): Promise<SignInSettings> {
-  const folders = cwd ? await foldersOfAnswer(cwd) : []
-  const files = ['settings.json', 'settings.local.json'].flatMap((name) =>
-    folders.map((folder) => join(folder, '.claude', name)),
-  )
-  const ofProject = await Promise.all(files.map(readForeignObject))
-  const all = [await settingsOfUser(), ...ofProject.map(signInOf)]
+  const ofProject = cwd ? await claudeSettingsIn(cwd) : []
+  const all = [await settingsOfUser(), ...ofProject.map(signInOf).reverse()]
   return { ...Object.assign({}, ...all), env: Object.assign({}, ...all.map(({ env }) => env)) }
 }
 

@@ -1,17 +1,24 @@
-import { dirname, join } from 'node:path'
-import { commonDirOf } from '#main/base/git'
+import { join } from 'node:path'
 import { claudeHome, readForeignObject } from '#main/base/platform'
+import { placeOf } from '#main/base/trust'
 import { objectOrEmpty } from '#shared/base'
 
-const OWN = 'settings.local.json'
+type Settings = Record<string, unknown>
+
+const OWN = '.claude/settings.local.json'
+
+const read = async (file: string): Promise<Settings> => objectOrEmpty(await readForeignObject(file))
 
 /**
- * What the user has set in Claude Code: what counts first comes first. `project`: a folder whose settings count too. What he
- * chooses there in the program itself lies in the repository's main folder, and holds in its subfolders and worktrees.
+ * What Claude Code takes from a project when it works in this folder of it: what counts first comes first. What the user chooses
+ * there in the program itself lies in the repository's main folder, and holds in its subfolders and worktrees.
  */
-export async function claudeSettingsFor(home = claudeHome(), project = ''): Promise<Record<string, unknown>[]> {
-  const main = project && (await commonDirOf(project).then(dirname, () => project)) // it need not be in a repository
-  const ofProject = [join(project, '.claude', OWN), join(main, '.claude', OWN), join(project, '.claude/settings.json')]
-  const files = [...(project ? ofProject : []), join(home, 'settings.json')]
-  return (await Promise.all(files.map(readForeignObject))).map(objectOrEmpty)
+export async function claudeSettingsIn(folder: string): Promise<Settings[]> {
+  const { project } = await placeOf(folder)
+  return Promise.all([join(project, OWN), join(folder, OWN), join(folder, '.claude/settings.json')].map(read))
+}
+
+/** What the user has set in Claude Code, in the same order. `project`: a folder whose settings count too. */
+export async function claudeSettingsFor(home = claudeHome(), project = ''): Promise<Settings[]> {
+  return [...(project ? await claudeSettingsIn(project) : []), await read(join(home, 'settings.json'))]
 }
