@@ -106,7 +106,10 @@ test.each([
   expect(await panes.submit('думай 4; ответь раз')).toEqual({ ok: true })
   await panes.until(() => panes.completions().length + panes.unanswered.length === 1)
   expect(await panes.submit('/clear')).toEqual({ ok: true })
-  expect(await panes.submit('думай 4; ответь два')).toEqual({ ok: true })
+  expect(await panes.submit('думай 15; ответь два')).toEqual({ ok: true })
+  // Who quits in the middle of this turn comes back to it.
+  await panes.until(() => panes.asked('bindCodexSession').length === 1)
+  expect(panes.rows().filter((row) => /^●\s*два/.test(row))).toEqual([])
   await panes.until(() => panes.completions().length + panes.unanswered.length === 2)
   expect([panes.completions(), panes.unanswered, panes.posts]).toEqual([['раз', 'два'], [], []])
   expect(panes.course()).toEqual(['working', 'idle', 'working', 'idle'])

@@ -37,7 +37,7 @@ import { createLostPrograms } from './status/lost-programs.ts'
 import { createOutlived } from './status/outlived.ts'
 import { HarnessRuntime } from './status/runtime.ts'
 import { type AgentStatuses, isOpenQuestion } from './status/statuses.ts'
-import { unheardAnswer } from './status/unheard-claude.ts'
+import { unheardAnswer, unheardSession } from './status/unheard-claude.ts'
 import type { PaneTitles } from './titles/pane-titles.ts'
 import { type CompletedTurn, lastAssistantFromTranscript } from './transcripts/claude-transcript.ts'
 import { CompletionGate } from './transcripts/completion-gate.ts'
@@ -118,6 +118,15 @@ export function createAgentService(deps: AgentServiceDeps) {
     }
   }
 
+  /** Answers the session's file. */
+  async function noteUnheardSession(paneId: string): Promise<string | undefined> {
+    const session = await unheardSession(paneId)
+    if (!session) return undefined
+    titles.claudeSession(paneId, session.sessionId)
+    void links.noteFile(paneId, session.path)
+    return session.path
+  }
+
   const runtime: HarnessRuntime = new HarnessRuntime({
     clock,
     statuses,
@@ -126,11 +135,11 @@ export function createAgentService(deps: AgentServiceDeps) {
     titles,
     prompts,
     autoContinue,
-    unheardAnswer: (paneId, since) =>
-      unheardAnswer(paneId, since, (sessionId, path) => {
-        titles.claudeSession(paneId, sessionId)
-        void links.noteFile(paneId, path)
-      }),
+    noteUnheardSession,
+    unheardAnswer: async (paneId, since) => {
+      const path = await noteUnheardSession(paneId)
+      return path ? unheardAnswer(path, since) : undefined
+    },
     claudeAnswered: (...turn) => claudeAnswered(...turn),
     publish,
   })

@@ -44,6 +44,8 @@ export interface ClaudeScreenDeps {
   atRest(paneId: string): void
   /** The pane works though its program takes prompts: in the background, or its lost connection is made up for. */
   goesOn(paneId: string): boolean
+  /** The program has begun to work, and none of its hooks run. */
+  begunUnheard(paneId: string): void
   /** The program has come to rest, and no hook has told of it. */
   endedSilently(paneId: string): void
   /** The human has stopped the turn. */
@@ -66,6 +68,8 @@ interface Pane {
   started?: boolean
   /** The program's hooks run, and tell of turns and questions. */
   reports?: boolean
+  /** The screen shows work. */
+  works?: boolean
   /** a dialog has taken the place of the input box */
   asks?: boolean
   watch?: Watch
@@ -135,6 +139,7 @@ export class ClaudeScreenStatus {
     this.look(paneId, rows)
     this.awaitRest(paneId, pane, rows)
     this.awaitNext(paneId, pane, rows)
+    this.noteWork(paneId, pane, rows)
   }
 
   forget(paneId: string): void {
@@ -188,6 +193,15 @@ export class ClaudeScreenStatus {
       pane.next?.cancel()
       pane.next = undefined
     }
+  }
+
+  /** Not by the status: that may still tell of the turn before, if the human was quick with "/clear" and his next prompt. */
+  private noteWork(paneId: string, pane: Pane, rows: Rows) {
+    const { clock, begunUnheard } = this.deps
+    const worked = pane.works
+    pane.works = claudeBusy(rows) === 'working'
+    if (!pane.works || worked || pane.reports) return
+    clock.after(NEXT_TURN_MS, () => !pane.reports && begunUnheard(paneId))
   }
 
   private readStart(paneId: string, pane: Pane, rows: Rows) {

@@ -17,6 +17,7 @@ let abandon: ((undelivered: boolean) => void) | undefined
 let shown: readonly string[]
 /** what Claude Code has answered without a word to us */
 let unheard: { id: string; text: string } | undefined
+let sessionsNoted: number
 
 const CLAUDE_PANE = { agent: 'claude' }
 const OPENCODE_PANE = { agent: 'custom', customCommand: 'opencode' }
@@ -30,6 +31,7 @@ beforeEach(() => {
   takesFailures = false
   shown = []
   unheard = undefined
+  sessionsNoted = 0
   statuses = new AgentStatuses()
   const tell =
     (name: string) =>
@@ -56,6 +58,7 @@ beforeEach(() => {
       },
       waiting: () => takesFailures,
     },
+    noteUnheardSession: async () => void sessionsNoted++,
     unheardAnswer: async () => unheard,
     claudeAnswered: (_paneId, { text }) => tell('heard')('p', text),
     publish(record, _harness, message) {
@@ -511,6 +514,22 @@ it('reads turns and questions of Claude Code from its screen where its hooks do 
   expect(await course(() => (unheard = { id: '1', text: 'Готово' }))).toEqual(turn)
   expect(told).toEqual(['heard Готово'])
   expect(await course(() => runtime.claudeReported('p'))).toEqual([])
+})
+
+it('notes the session of a Claude Code without hooks as each turn begins, also right behind the one before', () => {
+  const takeTurn = () => {
+    show('claude', named.rows)
+    wait(2000)
+    show('claude', NEW_CLAUDE.suggestion.rows)
+    wait(1000)
+  }
+  runtime.attach('p', CLAUDE_PANE)
+  takeTurn()
+  takeTurn()
+  expect(sessionsNoted).toBe(2)
+  runtime.claudeReported('p')
+  takeTurn()
+  expect(sessionsNoted).toBe(2)
 })
 
 it('believes the plugin of OpenCode also after the clock was set back', () => {

@@ -43,7 +43,9 @@ export interface HarnessRuntimeDeps {
   titles: Pick<PaneTitles, 'title' | 'opencodeSession'>
   prompts: Pick<PromptDelivery, 'noteAgentEvent'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure' | 'waiting'>
-  /** What Claude Code has answered since then, without a word to us. */
+  /** Has the pane go on in the session in which Claude Code works now, without a word to us. */
+  noteUnheardSession(paneId: string): Promise<unknown>
+  /** What it has answered there since then. */
   unheardAnswer(paneId: string, since: number): Promise<CompletedTurn | undefined>
   claudeAnswered(paneId: string, turn: CompletedTurn): void
   /** `message`: what the program asks, for the list of what waits */
@@ -81,6 +83,8 @@ export class HarnessRuntime {
       record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
       atRest: (paneId) => this.atRest(paneId, 'ClaudeScreen'),
       goesOn: (paneId) => deps.statuses.worksInBackground(paneId) || deps.autoContinue.waiting(paneId),
+      // Its files may be of another version.
+      begunUnheard: (paneId) => void deps.noteUnheardSession(paneId).catch(() => undefined),
       endedSilently: (paneId) => void this.endedUnheard(paneId),
       stopped: (paneId) => this.endTurn(paneId, 'stopped', 'Interrupted'),
       note: terminals.notePane,
