@@ -839,6 +839,24 @@ it.skipIf(!hasPython)('the build of a site is told of no test server, on which a
   expect(execFileSync('sh', ['-c', String(steps)], { env: { CI: '1' }, encoding: 'utf8' })).toBe('1\nfalse\n')
 })
 
+it.skipIf(!hasPython)('a new SvelteKit project becomes a program, for which it needs to know its hosting', () => {
+  const stubs =
+    'asked=[], say=str, container_variables=lambda name: ([], None), run_streamed=lambda command, **_: asked.append(command)'
+  const build = (name: string, adapter: string) => {
+    const project = write(join(folder, name), {
+      'package.json': { devDependencies: { [`@sveltejs/${adapter}`]: '7' } },
+    })
+    return `run_build("a", ${JSON.stringify(project)}, {"install": "", "build": "vite build"})`
+  }
+  const [, , , told] = callScript([
+    `globals().update(${stubs})`,
+    build('svelte-new', 'adapter-auto'),
+    build('svelte-static', 'adapter-static'),
+    '["GCP_BUILDPACKS=1" in command for command in asked]',
+  ])
+  expect(told).toEqual([true, false])
+})
+
 it.skipIf(!hasPython)(
   'a new Django project has its pages, styles and database on the server, and what somebody has chosen stays',
   () => {

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 45
+VERSION = 46
 
 writing = threading.Lock()
 

@@ -14,7 +14,7 @@ from .commands import run_streamed
 from .containers import remove_container
 from .named import LONGEST_TEXT
 from .output import Failure, say
-from .projects import files_below, has, read_package
+from .projects import dependencies, files_below, has, read_package
 from .proxy import AGENT_FILES, PHP_FILES
 from .state import SITES, check_name
 from .upload import lies_in
@@ -61,6 +61,10 @@ def run_build(name, project, plan):
     command = ["docker", "run", "--rm", "--name", container, "-v", project + ":/app", "-w", "/app"]
     variables, env = container_variables(name)
     command += [*variables, "-e", "CI=1"]
+    if "@sveltejs/adapter-auto" in dependencies(read_package(project)):
+        # SvelteKit's own projects begin with it. It makes a program only for a hosting that it knows, and for this one an
+        # ordinary server of Node.js.
+        command += ["-e", "GCP_BUILDPACKS=1"]
     try:
         run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800, is_full=build_fills_disk, env=env)
     except BaseException:
