@@ -20,6 +20,10 @@ export function loginPath(output: string): string {
   return path.includes(':') && !path.split(':').every(isRelative) ? path : ''
 }
 
+/** The variables that `env` has printed. One that a start file prints before counts less. */
+export const variablesIn = (output: string): Record<string, string> =>
+  Object.fromEntries(Array.from(output.matchAll(/^(\w+)=(.*)$/gm), ([, name, value]) => [name, value]))
+
 const isRelative = (folder: string) => !folder.trim().startsWith('/')
 
 const withoutRelative = (folders: readonly string[]) =>

@@ -284,6 +284,22 @@ test('the last marker line of the login shell decides, if it looks like a PATH',
   expect(merge('__YELTO_PATH__=.:./node_modules/.bin:/x')).toBe('/x:/usr/bin:/a:/opt/x')
 })
 
+test('the shell tells its variables, unless it takes so long that a part of its start files was ended', async () => {
+  const env = { LANG: 'ru_RU.UTF-8', PATH: '/bin' }
+  const run = vi.fn(async () => 'CODEX_HOME=greeting\nCODEX_HOME=/my data/a=b\n\n__YELTO_PATH__=/bin:/usr/bin\n')
+  const shell = createMacPlatform({ env, run }, 'linux')
+  await shell.prepareEnvironment()
+  expect(shell.shellEnvironment()).toMatchObject({ CODEX_HOME: '/my data/a=b' })
+  const now = vi.spyOn(performance, 'now')
+  onTestFinished(() => now.mockRestore())
+  run.mockImplementationOnce(async () => {
+    now.mockReturnValue(performance.now() + 5000)
+    return '\n__YELTO_PATH__=/bin:/usr/bin\n'
+  })
+  await shell.prepareEnvironment()
+  expect(shell.shellEnvironment()).toBeUndefined()
+})
+
 test('the Node.js that nvm was to start the application with comes behind the default one', async () => {
   const env = { LANG: 'ru_RU.UTF-8', PATH: '/bin', NVM_BIN: '/nvm/22/bin' }
   const run = async () => '\n__YELTO_PATH__=/nvm/16/bin:/bin\n'

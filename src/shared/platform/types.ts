@@ -106,6 +106,8 @@ export interface Platform {
   shellPath(project: string): Promise<string | undefined>
   /** Known once the environment is prepared: the user's shell takes a command line as shells usually do. */
   shellsAnswer(): boolean
+  /** Known once the environment is prepared: what the user's shells hand on to programs; nothing where they haven't told all. */
+  shellEnvironment(): Environment | undefined
   /** The user's shells find this program by its name, as far as that is known. */
   shellsFind(name: string): boolean
   /** Known once the environment is prepared: there the user's shells find the project's programs too, perhaps first. */

@@ -112,6 +112,7 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     shellPath: async () => undefined,
     shellsSearchWorkingFolder: () => false,
     shellsAnswer: () => false,
+    shellEnvironment: () => undefined,
     shellsFind: () => true,
 
     async shellCommands(names, { shell = '' } = {}) {

@@ -1,9 +1,10 @@
 // Whatever becomes of the programs' own sessions, and at whatever moment the application goes: the next message meets an
 // agent that knows the conversation.
 import { spawn } from 'node:child_process'
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
+import { learnShellHomes } from '#main/base/platform'
 import { CHAT_ENGINES, type ChatEngineId, INTERRUPTED } from '#shared/programs/chats'
 import { startChats } from './managed-chats.ts'
 import { startPanes } from './panes.ts'
@@ -161,3 +162,25 @@ test('a Codex chat goes on with another model provider, whether its user or an e
   await goOn()
   await goOn()
 }, 400_000)
+
+test.each(['claude', 'codex'] as const)(
+  'a chat goes on once its user has given %s another folder, and the first one again',
+  async (engine) => {
+    const { panes, turn, restart, chats } = await prepare(engine)
+    const at = (name: string) => join(panes.home, name)
+    onTestFinished(() => learnShellHomes({}))
+    panes.write('project/call-1', 'result-1\n')
+    await turn('prompt-1: спроси cat call-1; ответь answer-1')
+    cpSync(at('.claude.json'), at('other/.claude.json'))
+    cpSync(at('.codex/config.toml'), at('other/config.toml'))
+    const steps = ['prompt-1', 'call-1', 'result-1', 'answer-1']
+    for (const [number, home] of [[2, at('other')] as const, [3, undefined] as const]) {
+      await restart()
+      learnShellHomes({ CLAUDE_CONFIG_DIR: home, CODEX_HOME: home })
+      steps.push(`prompt-${number}`)
+      expect(stepsIn(await turn(`prompt-${number}: ; ответь answer-${number}`))).toEqual(steps)
+      steps.push(`answer-${number}`)
+      expect(JSON.stringify(chats().events)).not.toContain('Прежней сессии больше нет')
+    }
+  },
+)

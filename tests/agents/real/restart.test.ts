@@ -1,3 +1,4 @@
+import { appendFileSync, cpSync, existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -165,6 +166,25 @@ test('what is chosen in the popover holds from the restart on, also after a quit
   expect((await app.answers('codex', 'три')).said).toEqual(['codex-раз', 'codex-два', 'codex-три'])
   expect(await app.launchOf('codex')).toMatchObject({ permissionMode: 'acceptEdits' })
   expect((await app.answers('opencode2', 'три')).said).toEqual(['opencode2-раз', 'opencode2-два', 'opencode2-три'])
+})
+
+test('programs go on in folders that only the start files of the shell name, also when it is too slow to tell them', async () => {
+  const app = await open(1)
+  const ids = ['claude', 'codex', 'opencode1']
+  const others = { CLAUDE_CONFIG_DIR: 'dots/claude', CODEX_HOME: 'dots/codex', XDG_DATA_HOME: 'dots/data' }
+  for (const [name, folder] of Object.entries(others))
+    appendFileSync(user.path('.bash_profile'), `export ${name}=~/${folder}\n`)
+  cpSync(user.path('.claude.json'), user.path('dots/claude/.claude.json'))
+  cpSync(user.path('.codex/config.toml'), user.path('dots/codex/config.toml'))
+  await app.begin()
+  for (const id of ids) expect((await app.answers(id, 'раз')).said).toEqual([`${id}-раз`])
+  await user.quit()
+
+  // This time the shell is too slow to tell.
+  appendFileSync(user.path('.bash_profile'), '[ "$TERM" = dumb ] && exec sleep 60\n')
+  await app.begin()
+  for (const id of ids) expect((await app.answers(id, 'два')).said).toEqual([`${id}-раз`, `${id}-два`])
+  expect(existsSync(user.path('.codex/sessions'))).toBe(false)
 })
 
 interface Occasion {

@@ -1,6 +1,14 @@
 import { tmpdir } from 'node:os'
+import { basename } from 'node:path'
 import type { OpenDesktop } from '#desktop'
-import { configuration, markInstanceAlive, startTempCleaner, yeltoPath } from '#main/base/platform'
+import {
+  configuration,
+  isDefaultProfile,
+  learnShellHomes,
+  markInstanceAlive,
+  startTempCleaner,
+  yeltoPath,
+} from '#main/base/platform'
 import type { StartStep } from '#main/base/subsystem'
 import { renewTimeZone } from '#main/base/timing'
 import { textsInUse } from '#main/window/profile-data'
@@ -25,7 +33,7 @@ const TIME_ZONE_MS = 60_000
 
 /** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
 export const startPlan = (
-  { all, shell, stored, terminals, continuation }: Subsystems,
+  { all, settings, shell, stored, terminals, continuation }: Subsystems,
   { dist, userData }: ApplicationPlace,
   openDesktop: OpenDesktop,
 ): StartStep[] => [
@@ -39,10 +47,24 @@ export const startPlan = (
         )
       }),
   },
-  { name: 'environment', run: () => platform.prepareEnvironment() },
+  { name: 'login-shell', run: () => platform.prepareEnvironment() },
   { name: 'instance', run: () => markInstanceAlive(configuration.version) },
   { name: 'keychain', run: stored.openKeys },
   { name: 'settings', after: ['keychain'], run: stored.loadSettings },
+  {
+    name: 'environment',
+    // An answer that comes later would change the folders of agents that are at work by then.
+    needs: ['login-shell'],
+    after: ['settings'],
+    run() {
+      const env = platform.shellEnvironment()
+      if (!env || !isDefaultProfile()) return undefined
+      // Panes may have another shell than the one that was asked.
+      const ofPanes = platform.defaultShell(settings.current().shell)
+      const isSame = basename(ofPanes.file) === basename(platform.defaultShell().file)
+      return learnShellHomes(isSame ? env : {})
+    },
+  },
   { name: 'store', needs: ['desktop'], limitMs, run: stored.loadWorkspaces },
   { name: 'turn-resume', run: continuation.loadInterruptedTurns },
   {

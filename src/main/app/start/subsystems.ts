@@ -430,7 +430,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
 
   for (const { requests = {} } of all) shell.serve(requests)
   // The plans name the steps of all but the last: the first window waits for them.
-  return { all, shell, stored, terminals, continuation, handleShotArgv }
+  return { all, settings, shell, stored, terminals, continuation, handleShotArgv }
 }
 
 export type Subsystems = ReturnType<typeof createSubsystems>

@@ -121,7 +121,7 @@ test('the hooks of Claude Code fit the version that only the user’s shell find
   writeFileSync(join(folder, '.bash_profile'), 'sleep 1; export PATH="$HOME/tools:$PATH"\n')
   vi.stubEnv('SHELL', '/bin/bash')
   vi.stubEnv('PATH', '/usr/bin:/bin')
-  const steps = ['environment', 'keychain', 'settings', 'hooks']
+  const steps = ['login-shell', 'environment', 'keychain', 'settings', 'hooks']
   const plan = startPlan(app, { dist: folder, userData: folder }, async () => createMemoryDesktop())
   await runStart(
     plan.filter(({ name }) => steps.includes(name)),

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
 import { closeToOthers, PRIVATE_FOLDER, readJsonSync } from '#shared/platform'
 import { closeChosenDataFolder } from './private-data.ts'
+import { chosenHome, recallShellHomes } from './shell-homes.ts'
 
 export const DEFAULT_PROFILE_ID = 'default'
 
@@ -59,7 +60,7 @@ type HomeVariable = 'CLAUDE_CONFIG_DIR' | 'CODEX_HOME'
 
 /** Where the user has an agent program work; that counts for the default profile, the others have homes of their own. */
 function exportedHome(variable: HomeVariable): string | undefined {
-  const home = process.env[variable]?.trim()
+  const home = chosenHome(variable)
   return home && isAbsolute(home) ? home : undefined
 }
 
@@ -162,6 +163,7 @@ function closeDataFolders(): void {
 export function activateProfile(defaultUserData: string): string {
   initProfiles({ defaultUserData })
   closeDataFolders()
+  recallShellHomes(globalPath('shell-homes.json'))
   const { userData } = activeRoots()
   if (!userData) return defaultUserData
   try {
@@ -197,11 +199,11 @@ export const claudeConfigJson = (): string => claudeJsonOf(activeProfileId())
 /** What every launch of Claude Code or Codex gets, so that it works in the homes that `claudeHome` and `codexHome` name. */
 export function profileEnv(): Partial<Record<HomeVariable, string>> {
   if (!isDefaultProfile()) return { CLAUDE_CONFIG_DIR: claudeHome(), CODEX_HOME: codexHome() }
-  const { CLAUDE_CONFIG_DIR, CODEX_HOME } = process.env
+  const [CLAUDE_CONFIG_DIR, CODEX_HOME] = [chosenHome('CLAUDE_CONFIG_DIR'), chosenHome('CODEX_HOME')]
   return { ...(CLAUDE_CONFIG_DIR && { CLAUDE_CONFIG_DIR }), ...(CODEX_HOME && { CODEX_HOME }) }
 }
 
 export function opencodeProfileEnv(): Record<string, string> {
-  if (isDefaultProfile()) return {}
-  return { XDG_DATA_HOME: join(profileRoot(activeProfileId()), 'xdg-data') }
+  const data = isDefaultProfile() ? chosenHome('XDG_DATA_HOME') : join(profileRoot(activeProfileId()), 'xdg-data')
+  return data ? { XDG_DATA_HOME: data } : {}
 }

@@ -46,6 +46,7 @@ export {
 export { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 export { createSettingsFile, type SettingsFile } from './settings-file.ts'
 export { createSettingsInForce, type Settings, type SettingsInForce } from './settings-in-force.ts'
+export { chosenHome, HOME_VARIABLES, homesBefore, learnShellHomes, shellHomes } from './shell-homes.ts'
 export { createSounds } from './sounds.ts'
 export { createStateStore, STATE_VERSION, type StateStore } from './state-store.ts'
 export { startTempCleaner } from './temp-cleaner.ts'

@@ -3,6 +3,7 @@ import { delimiter, dirname, join } from 'node:path'
 import { isInside, namesIn } from '#shared/platform'
 import { isHarnessId } from '#shared/programs/harness'
 import { globalPath, profilesDir } from './data-roots.ts'
+import { HOME_VARIABLES } from './shell-homes.ts'
 
 /** Set by agent programs for what they start; a program that finds them takes itself for a part of that session. */
 const MARKERS = [
@@ -31,7 +32,6 @@ const OF_PANES = [
   'YELTO_BROWSER_TOKEN',
   'YELTO_SPAWN_ID',
 ]
-const HOMES = ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'XDG_DATA_HOME']
 /** A further account of Claude Code is a token, with the keys emptied. */
 const EMPTIED_KEYS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN']
 
@@ -43,7 +43,7 @@ export function leavePane(env: Record<string, string | undefined>): void {
   if (!env.YELTO_PANE_ID) return
   for (const name of OF_PANES) delete env[name]
   const given = [profilesDir(), globalPath('accounts')]
-  for (const name of HOMES) {
+  for (const name of HOME_VARIABLES) {
     const home = env[name]
     if (home && given.some((folder) => isInside(folder, home))) delete env[name]
   }

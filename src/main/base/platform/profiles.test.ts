@@ -91,6 +91,35 @@ test('each profile has its own folders', async () => {
   expect([installed.globalDir(), installed.userData]).toEqual([join(home, '.yeltocode'), join(home, 'shell')])
 })
 
+test('folders of agents that only the user’s shell names are known from the start on, and count for his main profile', async () => {
+  const [codex, other, claude] = ['codex', 'other', 'claude'].map((name) => join(home, name))
+  const homes = async (profile?: string) => {
+    const { codexHome, profileEnv, opencodeProfileEnv } = await processOf(profile)
+    return [codexHome(), { ...profileEnv(), ...opencodeProfileEnv() }]
+  }
+  const learn = async (env: Record<string, string | undefined>) => {
+    await processOf()
+    const { learnShellHomes } = await import('./shell-homes.ts')
+    await learnShellHomes(env)
+  }
+  await learn({ CODEX_HOME: codex, XDG_DATA_HOME: home, CLAUDE_CONFIG_DIR: 'relative', PATH: '/bin' })
+  expect(await homes()).toEqual([codex, { CODEX_HOME: codex, XDG_DATA_HOME: home }])
+  expect((await homes('work'))[0]).toBe(join(data, 'profiles/work/codex'))
+
+  // What the application was started with counts more, and is not taken for the shell's.
+  vi.stubEnv('CODEX_HOME', other)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', claude)
+  expect((await homes())[0]).toBe(other)
+  await learn({ CODEX_HOME: codex, CLAUDE_CONFIG_DIR: claude })
+  vi.stubEnv('CODEX_HOME', undefined)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', undefined)
+  expect(await homes()).toEqual([codex, { CODEX_HOME: codex }])
+
+  await learn({})
+  expect(await homes()).toEqual([join(home, '.codex'), {}])
+  expect(readJson(join(data, 'shell-homes.json')).left).toEqual([codex, home])
+})
+
 test.each([
   ['a/../b', 'a___b'],
   ['.hidden', '_hidden'],

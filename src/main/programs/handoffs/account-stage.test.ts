@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakePage } from '#bridge/testing'
+import { learnShellHomes } from '#main/base/platform'
 import type { Launch } from '#main/programs/terminals'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createAccountStage } from './account-stage.ts'
@@ -18,6 +19,7 @@ test.each<[string, string, Answer, string]>([
   ['is left alone in the store that has it', 'first', undefined, SESSION],
   ['is left alone when nothing was said in it yet', 'empty', undefined, SESSION],
   ['of the main account, whose home nobody has named, goes along', 'unnamed', { sessionId: 'new' }, 'new'],
+  ['goes along when the start files of the user’s shell name another folder', 'renamed', { sessionId: 'new' }, 'new'],
   ['goes on in another session when the last one is locked for the account', 'locked', { sessionId: 'new' }, 'new'],
 ])('the conversation of a Codex pane %s', async (_case, store, answer, expected) => {
   const folder = mkdtempSync(join(tmpdir(), 'account-'))
@@ -32,8 +34,10 @@ test.each<[string, string, Answer, string]>([
   const main = join(folder, 'first')
   if (store === 'unnamed') vi.stubEnv('CODEX_HOME', main)
   onTestFinished(() => void vi.unstubAllEnvs())
+  for (const place of store === 'renamed' ? [main, home] : []) void learnShellHomes({ CODEX_HOME: place })
+  onTestFinished(() => learnShellHomes({}))
   const from = { provider: 'codex', sessionId: SESSION, home: store === 'empty' ? join(folder, 'third') : main }
-  const entry = { ...from, home: store === 'unnamed' ? undefined : from.home }
+  const entry = { ...from, home: ['unnamed', 'renamed'].includes(store) ? undefined : from.home }
   const options = { paneId: 'p1', agent: 'codex', agentSessionId: SESSION, conversationId: 'c_00000001' }
   const handoff = vi.fn(async () => answer)
   const inPage = fakePage()

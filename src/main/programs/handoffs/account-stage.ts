@@ -1,3 +1,4 @@
+import { homesBefore } from '#main/base/platform'
 import type { Conversations } from '#main/programs/conversations'
 import {
   CodexTurnLog,
@@ -54,7 +55,8 @@ export const createAccountStage = ({ conversations, inPage, notePane, providers 
     const link = await conversations.getLink(conversationId)
     const entry = link?.links.find(({ provider, sessionId }) => provider === agent && sessionId === agentSessionId)
     // The main account's sessions may name no home, and the conversations of an account that was removed are there too.
-    const held = [entry?.home ?? codexHome(), codexHome()].find((place) => findCodexRollout(agentSessionId, place))
+    const places = [entry?.home ?? codexHome(), codexHome(), ...homesBefore(agent)]
+    const held = places.find((place) => findCodexRollout(agentSessionId, place))
     if (!entry || !held) return
     const from = { ...entry, home: held }
 

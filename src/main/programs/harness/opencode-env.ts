@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
-import { opencodeProfileEnv } from '#main/base/platform'
+import { isDefaultProfile, opencodeProfileEnv } from '#main/base/platform'
 import {
   opencodeHome,
   opencodeSessionProvider,
@@ -121,7 +121,7 @@ function withoutVendorModels({ provider }: JsonObject, env: Env): JsonObject {
 export function opencodePaneEnv(options: OpencodePaneOptions): Env {
   const { legacy, sessionId, chosen, baseEnv } = options
   const env: Env = opencodeProfileEnv()
-  const ownLogins = 'XDG_DATA_HOME' in env
+  const ownLogins = !isDefaultProfile()
   const commands = ownLogins ? usersCommandEnv(Object.keys(env), baseEnv) : undefined
   if (!legacy && sessionId) {
     env.YELTO_OC_SESSION = sessionId

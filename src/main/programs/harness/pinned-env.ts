@@ -1,3 +1,4 @@
+import { shellHomes } from '#main/base/platform'
 import { LOOPBACK } from '#main/base/processes'
 import { isUsual, literal, shellKind } from './launch-parts.ts'
 
@@ -38,7 +39,8 @@ const noOtherVendor = (hasKey: boolean) =>
  * user's shells have the same values anyway, and no marks.
  */
 export function pinned(env: Env, shell: string, marks: Env): { env: Env; prefix: string } | undefined {
-  const own = Object.entries(env).filter(([name, value]) => process.env[name] !== value)
+  const homes: Partial<Env> = shellHomes()
+  const own = Object.entries(env).filter(([name, value]) => process.env[name] !== value && homes[name] !== value)
   const names = Object.keys(marks).join(' ')
   if (!(own.length > 0 || names) || !isUsual(shell)) return undefined
   const settings = [...own, ['TERM', TERM], ['YELTO_LAUNCH_ENV', '']].map(

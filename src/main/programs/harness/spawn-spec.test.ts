@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { learnShellHomes } from '#main/base/platform'
 import type { SpawnExtras, SpawnOptions } from '#main/programs/terminals'
 import { createWinPlatform, platform as systemPlatform } from '#shared/platform'
 import { normalizeSettings } from '#shared/programs/settings'
@@ -163,6 +164,11 @@ it.each([
     `http://127.0.0.1:7||${home}/it's "own"||`,
   )
   expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
+
+  // In a project direnv may name another folder than the start files.
+  learnShellHomes({ CODEX_HOME: home })
+  onTestFinished(() => learnShellHomes({}))
+  expect(build(custom, { env: pinnedEnv, pinnedEnv: { CODEX_HOME: home } }).launchCmd).toBe(command)
 })
 
 const fish = systemPlatform.findExecutable('fish', process.env)

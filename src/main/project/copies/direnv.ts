@@ -4,12 +4,12 @@ import { existsSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
-import { readOptional } from '#main/base/platform'
+import { chosenHome, readOptional } from '#main/base/platform'
 import { isInside, sha256 } from '#shared/platform'
 import { movePaths } from './contents/moved-paths.ts'
 import type { PaneCopy } from './pane-copy.ts'
 
-const answersDir = () => join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'direnv')
+const answersDir = () => join(chosenHome('XDG_DATA_HOME') || join(homedir(), '.local', 'share'), 'direnv')
 /** Holds for this text alone: what an agent makes of it is blocked again, without our help. */
 const allowedAt = (path: string, text: string) => join(answersDir(), 'allow', sha256(`${path}\n${text}`))
 const deniedAt = (path: string) => join(answersDir(), 'deny', sha256(`${path}\n`))

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { activeProfileId, type Settings, yeltoPath } from '#main/base/platform'
+import { activeProfileId, type Settings, shellHomes, yeltoPath } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { ExtensionSessions } from '#main/library/extension-sessions'
 import type { Library } from '#main/library/items'
@@ -89,7 +89,7 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       endpoint: () => readEndpoint(directory),
       start() {
         const resources = { YELTO_EXECUTOR_RESOURCES: join(dist, '..', 'resources') }
-        const env = { ...executorEnvironment(process.env, activeProfileId()), ...resources }
+        const env = { ...executorEnvironment({ ...shellHomes(), ...process.env }, activeProfileId()), ...resources }
         startExecutorProcess(join(dist, 'executor.js'), env)
       },
       async configuration() {

@@ -1,3 +1,4 @@
+import { HOME_VARIABLES } from '#main/base/platform'
 import { newConversationId } from '#shared/programs/canon'
 import {
   type ConversationLink,
@@ -13,7 +14,6 @@ import { seeFile } from '../store/link-rules.ts'
 import type { Links } from '../store/links.ts'
 import type { SourceSession, StoreEnv } from '../types.ts'
 
-const STORE_ENV_KEYS = ['CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME']
 const POOL_KEY = 'YELTO_CLAUDE_TERMINAL_POOL'
 /** A session that is this much older than the pane's start may still be the pane's. */
 const ADOPTION_SLACK_MS = 60_000
@@ -53,7 +53,7 @@ export interface PaneLinkDeps {
 }
 
 function storeEnvOf(env: StoreEnv): StoreEnv | undefined {
-  const named = STORE_ENV_KEYS.flatMap((key) => (env[key]?.trim() ? [[key, env[key].trim()]] : []))
+  const named = HOME_VARIABLES.flatMap((key) => (env[key]?.trim() ? [[key, env[key].trim()]] : []))
   if (env[POOL_KEY] === '1') named.push([POOL_KEY, '1'])
   return named.length > 0 ? Object.fromEntries(named) : undefined
 }
