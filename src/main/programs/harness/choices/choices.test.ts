@@ -171,13 +171,18 @@ test('folders that Claude Code was given for its session are there after a sleep
   }
   const terminals = { on: events.on, mirror: events, output: { launchOf: () => undefined } }
   const links = { paneSession: () => ({ sessionId: 'known' }) }
-  const choices = createProgramChoices({ clock, terminals, links, transcriptOf: () => file } as never)
+  let whileRead = () => {}
+  const transcriptOf = () => {
+    setImmediate(() => whileRead())
+    return file
+  }
+  const choices = createProgramChoices({ clock, terminals, links, transcriptOf } as never)
   setPaneHarness('p', { agent: 'claude' })
   const start = () => {
     minute++
     events.emit('spawned', { options: { paneId: 'p' } })
   }
-  const tell = async (text: string, expected: string[]) => {
+  const show = (text: string) => {
     const line = JSON.parse(said(minute, output(text.replaceAll(/\/\S+( b)?/g, '\x1b[1m$&\x1b[22m'))))
     appendFileSync(file, `${JSON.stringify({ ...line, rowSource: 'local' })}\n`)
     events.emit(
@@ -186,6 +191,9 @@ test('folders that Claude Code was given for its session are there after a sleep
       text.split('\n').map((row, index) => `  ${index ? ' ' : '⎿'}  ${row}`),
       true,
     )
+  }
+  const tell = async (text: string, expected: string[]) => {
+    show(text)
     await vi.waitFor(() => expect(choices.foldersOf('p')).toEqual(expected))
   }
   start()
@@ -209,6 +217,17 @@ test('folders that Claude Code was given for its session are there after a sleep
   minute++
   choices.sessionBegan('p', 'begun by hand')
   await tell('Added /g as a working directory for this session', ['/g'])
+  await new Promise<void>((resolve) => {
+    whileRead = () => {
+      whileRead = () => {}
+      events.emit('suspended', 'p')
+      events.emit('conversationChanged', 'p')
+      resolve()
+    }
+    show('Added /h as a working directory for this session')
+  })
+  start()
+  await tell('Added /i as a working directory for this session', ['/i'])
 })
 
 test('what was chosen in OpenCode is kept until a turn begins with it', async () => {

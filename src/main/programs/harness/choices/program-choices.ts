@@ -94,8 +94,10 @@ export function createProgramChoices(deps: ProgramChoicesDeps) {
     for (const delay of READ_DELAYS_MS) {
       await pause(clock, delay)
       const file = await sessionFile(paneId)
-      if (!file || programs.get(paneId) !== program) continue
+      if (!file) continue
       const { text } = await readTailText(file, (await stat(file)).size, TAIL_BYTES)
+      // Meanwhile the pane may have gone over to another conversation, which has none of these.
+      if (programs.get(paneId) !== program) return
       const isClaude = paneHarness(paneId) === 'claude'
       const lines = text.split('\n')
       if (isClaude) noteFolders(paneId, claudeFolders(lines, program.since))
