@@ -1,5 +1,5 @@
 import { ExecutionCoordinator, ExecutionServer, ExecutionStore } from '#executor/operations'
-import { yeltoPath } from '#main/base/platform'
+import { recallHomes, yeltoPath } from '#main/base/platform'
 import { renewTimeZone } from '#main/base/timing'
 import { stackOf } from '#shared/base'
 import { leaveProgramUnit } from '#shared/platform'
@@ -14,6 +14,7 @@ const DESKTOP_GONE_MS = 5 * 60 * 1000
 
 async function start(): Promise<void> {
   await leaveProgramUnit() // before a task's first program starts
+  recallHomes()
   const store = new ExecutionStore(yeltoPath(EXECUTOR_FOLDER))
   const runtime = new HeadlessTaskRuntime(store)
   const coordinator = new ExecutionCoordinator(store, runtime.handlers())

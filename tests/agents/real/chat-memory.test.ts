@@ -184,3 +184,20 @@ test.each(['claude', 'codex'] as const)(
     }
   },
 )
+
+test.each(['claude', 'codex'] as const)(
+  'a chat loses nothing that was said after its user had copied the folder of %s, and before he names the copy',
+  async (engine) => {
+    const { panes, turn, restart } = await prepare(engine)
+    const at = (name: string) => join(panes.home, name)
+    onTestFinished(() => learnShellHomes({}))
+    await turn('prompt-1: ; ответь answer-1')
+    cpSync(at(`.${engine}`), at('copy'), { recursive: true })
+    cpSync(at('.claude.json'), at('copy/.claude.json'))
+    await turn('prompt-2: ; ответь answer-2')
+    await restart()
+    learnShellHomes({ CLAUDE_CONFIG_DIR: at('copy'), CODEX_HOME: at('copy') })
+    const steps = ['prompt-1', 'answer-1', 'prompt-2', 'answer-2', 'prompt-3']
+    expect(stepsIn(await turn('prompt-3: ; ответь answer-3'))).toEqual(steps)
+  },
+)

@@ -7,7 +7,7 @@ import { until } from '../../journeys/support/application.ts'
 import { savedState, screenShows, workspace } from '../../journeys/support/terminal.ts'
 import { createRealUser, givePrompt } from './application.ts'
 import { programOf } from './programs.ts'
-import { OPENCODE } from './turns.ts'
+import { OPENCODE, stepsIn } from './turns.ts'
 
 vi.setConfig({ testTimeout: 600_000 })
 
@@ -185,6 +185,45 @@ test('programs go on in folders that only the start files of the shell name, als
   await app.begin()
   for (const id of ids) expect((await app.answers(id, 'два')).said).toEqual([`${id}-раз`, `${id}-два`])
   expect(existsSync(user.path('.codex/sessions'))).toBe(false)
+})
+
+test('a task in the background goes on with its conversation each time that the start files name another folder', async () => {
+  const { model, main, start } = await prepare()
+  let page = await start()
+  const id = crypto.randomUUID()
+  const paused = () =>
+    until(
+      'the failed check',
+      () =>
+        page.evaluate(
+          async (id) => (await yelto.tasksList()).find((task) => task.id === id && task.status === 'paused'),
+          id,
+        ),
+      90_000,
+    )
+  await page.evaluate(
+    async ([id, root]) => {
+      const quality = { commands: ['false'], timeoutMs: 60_000, maxFixAttempts: 0 }
+      const how = { engine: 'claude', quality, confirmedQuality: true, execution: 'background' } as const
+      await yelto.taskCreate({ id, root, title: 'Задача', instruction: 'prompt-1: ; ответь answer-1', ...how })
+      await yelto.taskStart(id)
+    },
+    [id, main.root] as const,
+  )
+  const steps = ['prompt-1', 'answer-1']
+  for (const number of [2, 3]) {
+    const { chatId = '' } = await paused()
+    await user.quit()
+    cpSync(user.path('.claude.json'), user.path(`dots${number}/.claude.json`))
+    appendFileSync(user.path('.bash_profile'), `export CLAUDE_CONFIG_DIR=~/dots${number}\n`)
+    page = await start()
+    const text = `prompt-${number}: ; ответь answer-${number}`
+    await page.evaluate(([chatId, text]) => yelto.chatSend({ chatId, text }), [chatId, text] as const)
+    const asked = await until(text, () => model.bodies.find((body) => body.includes(text)), 90_000)
+    steps.push(`prompt-${number}`)
+    expect(stepsIn(asked)).toEqual(steps)
+    steps.push(`answer-${number}`)
+  }
 })
 
 interface Occasion {

@@ -156,6 +156,9 @@ function closeDataFolders(): void {
   closeToOthers(pathsFor(DEFAULT_PROFILE_ID).app)
 }
 
+/** For each process that starts agent programs, before it asks for their folders. */
+export const recallHomes = (): void => recallShellHomes(globalPath('shell-homes.json'))
+
 /**
  * Puts this process into its profile and answers the user-data folder for the shell. Comes before the instance lock,
  * which is held per folder, and before any store is opened.
@@ -163,7 +166,7 @@ function closeDataFolders(): void {
 export function activateProfile(defaultUserData: string): string {
   initProfiles({ defaultUserData })
   closeDataFolders()
-  recallShellHomes(globalPath('shell-homes.json'))
+  recallHomes()
   const { userData } = activeRoots()
   if (!userData) return defaultUserData
   try {

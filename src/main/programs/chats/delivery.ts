@@ -13,6 +13,7 @@ import type { ChatManagerDeps } from './deps.ts'
 import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
 import { BROKEN_OFF, explain, StartForbidden, WORK_ENDED } from './failures.ts'
+import { takeSessionAlong } from './former-home.ts'
 import { handOver } from './hand-over.ts'
 import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
@@ -236,6 +237,7 @@ export class Delivery {
     if (plan.block) throw new StartForbidden(plan.block, plan.failure)
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
+    await takeSessionAlong(current(), plan.env)
     const trusted = await isTrusted(cwd)
     place.leftOut = await this.leftOut(current())
     const wasAwaited = isAwaited(current())

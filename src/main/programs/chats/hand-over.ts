@@ -1,7 +1,6 @@
-import { homesBefore, profileEnv } from '#main/base/platform'
+import { profileEnv } from '#main/base/platform'
 import { ownEnvironment } from '#main/base/processes'
 import type { HandoffRequest } from '#main/programs/conversations'
-import { SESSION_STORES, sessionRegistry } from '#main/programs/sessions'
 import type { CanonSession } from '#shared/programs/canon'
 import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
@@ -11,21 +10,6 @@ async function managedOpenCode() {
   const { managedOpenCodeBinary, managedOpenCodeEnvironment } = await import('./engines/index.ts')
   const program = await managedOpenCodeBinary(ownEnvironment())
   return { env: { ...profileEnv(), ...managedOpenCodeEnvironment() }, opencode: `"${program}"` }
-}
-
-/** The folder in which the chat was begun, where its program keeps its conversations elsewhere since. */
-async function homeAtFirst({ engine, nativeSessionId, cwd }: ChatMeta): Promise<string | undefined> {
-  const { homeVariable, home } = SESSION_STORES[engine]
-  if (!homeVariable || !nativeSessionId) return undefined
-  const present = home(profileEnv(), cwd)
-  const before = homesBefore(engine).filter((place) => place !== present)
-  // Who moves such a folder may leave a copy behind, in which the conversation ends at that day.
-  for (const place of before.length > 0 ? [present, ...before] : []) {
-    const input = { cwd, env: { [homeVariable]: place } }
-    if (await sessionRegistry.locateForPane(engine, nativeSessionId, input))
-      return place === present ? undefined : place
-  }
-  return undefined
 }
 
 /** What the new program has of its own, and how it stores what it gets, is no loss to the user. */
@@ -50,11 +34,9 @@ export async function handOver(
   // Chats start Codex without the options of the user's command.
   const codex = modelProvider ? `codex -c model_provider=${modelProvider}` : 'codex'
   const providerCommands = { codex, opencode }
-  const home = await homeAtFirst(meta)
   // A program that has begun no session has none by the chat's id either.
-  const from = { provider, sessionId: meta.nativeSessionId ?? meta.id, cwd, ...(home && { home }) }
-  const how = home && lost ? { fork: true, crossAccount: true } : lost
-  const result = await handoff({ conversationId, from, to, cwd, history, ...how, inChat: true, env, providerCommands })
+  const from = { provider, sessionId: meta.nativeSessionId ?? meta.id, cwd }
+  const result = await handoff({ conversationId, from, to, cwd, history, ...lost, inChat: true, env, providerCommands })
   if (!result.ok || !result.sessionId) throw new Error(result.error || 'Не удалось перенести беседу')
   return { ...result, warnings: result.warnings.filter((warning) => !NO_LOSS.test(warning)) }
 }

@@ -33,6 +33,7 @@ import type { ChatEngine, KillReason } from './engine.ts'
 import { EventPath } from './event-path.ts'
 import { attentionOf } from './event-rules.ts'
 import { colleagueWaits, stillWorks, TURN_UNDER_WAY, WORK_ENDED } from './failures.ts'
+import { takeSessionAlong } from './former-home.ts'
 import { handOver } from './hand-over.ts'
 import { LiveChats, markOf } from './live-chats.ts'
 import { isAtWork, isUsers, metaWith, safeChatId } from './meta.ts'
@@ -467,6 +468,7 @@ export class ChatManager {
       const current = () => this.records.require(chatId)
       const { agentId } = current()
       const card = agentId ? (await this.deps.agentContext?.(agentId))?.agent : undefined
+      await takeSessionAlong(current())
       // Without a session there is none to carry, and what was said is in the journal.
       const { sessionId, conversationId, warnings } = current().nativeSessionId
         ? await handOver(current(), engine, this.deps.handoff, () => this.delivery.history(chatId))
