@@ -12,12 +12,16 @@ const typedBytes = () => (platform.isMac ? 1000 : 4000)
 
 export const longCommandFile = (paneId: string): string | undefined => paneFile(instancePath('launch'), paneId, '.sh')
 
+/** These know no `.`, but the same by another name. Nu stands still in a typed line that is higher than its pane. */
+const SOURCES = /(?:^|\/)(?:nu|t?csh)$/
+
 /**
  * The command as it can be typed: a long one goes into a file that only its owner reads, which the shell runs. `shell`: its
  * program.
  */
 export function typeable(command: string, paneId: string, shell: string): string {
-  if (Buffer.byteLength(command) <= typedBytes() || !isUsual(shell)) return command
+  const run = isUsual(shell) ? '.' : SOURCES.test(shell) && 'source'
+  if (Buffer.byteLength(command) <= typedBytes() || !run) return command
   // The file stays as long as the pane: the user may run it again from the shell's history.
   const file = longCommandFile(paneId)
   if (!file) return command
@@ -25,7 +29,7 @@ export function typeable(command: string, paneId: string, shell: string): string
     mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER })
     writeFileSync(file, `${command}\n`, { mode: PRIVATE_FILE })
     chmodSync(file, PRIVATE_FILE) // the mode above applies only to a new file
-    return `. ${quoted(file, shellKind(shell)).text}`
+    return `${run} ${quoted(file, shellKind(shell)).text}`
   } catch (error) {
     console.warn('[spawn] длинная команда запуска вводится целиком:', error)
     return command

@@ -61,7 +61,12 @@ test('a command is typed only where the terminal keeps all of it before the shel
     [true, false, false],
   ])
   // It could not run the file.
-  expect(isTyped(1025, '/opt/homebrew/bin/nu')).toBe(true)
+  expect(isTyped(5000, '/usr/bin/xonsh')).toBe(true)
+  for (const name of ['nu', 'csh', 'tcsh']) {
+    const [, file = ''] =
+      /^source "(.+)"$/.exec(typeable(`${name} ${'x'.repeat(5000)}`, 'p1', `/usr/bin/${name}`)) ?? []
+    expect(readFileSync(file, 'utf8')).toBe(`${name} ${'x'.repeat(5000)}\n`)
+  }
 })
 
 test('what a removed pane was started with is gone with it', () => {
