@@ -62,10 +62,11 @@ test('a command is typed only where the terminal keeps all of it before the shel
   ])
   // It could not run the file.
   expect(isTyped(5000, '/usr/bin/xonsh')).toBe(true)
+  Object.assign(platform, { isMac: false })
   for (const name of ['nu', 'csh', 'tcsh']) {
     const [, file = ''] =
-      /^source "(.+)"$/.exec(typeable(`${name} ${'x'.repeat(5000)}`, 'p1', `/usr/bin/${name}`)) ?? []
-    expect(readFileSync(file, 'utf8')).toBe(`${name} ${'x'.repeat(5000)}\n`)
+      /^source "(.+)"$/.exec(typeable(`${name} ${'x'.repeat(2000)}`, 'p1', `/usr/bin/${name}`)) ?? []
+    expect(readFileSync(file, 'utf8')).toBe(`${name} ${'x'.repeat(2000)}\n`)
   }
 })
 
