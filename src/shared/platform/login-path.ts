@@ -1,7 +1,19 @@
+import { posix } from 'node:path'
+
 const MARKER = '__YELTO_PATH__='
 
 /** Starts on a line of its own, also after a greeting that ended without one. */
 export const PRINT_PATH = `printf '\\n%s%s\\n' '${MARKER}' "$PATH"`
+
+/** Other shells refuse joined flags and such a line: `sh` runs it for them, with the variables that they have set. */
+const BY_SH: Readonly<Record<string, readonly string[]>> = {
+  nu: ['-l', '-c', '^sh -c $env.YELTO_LINE'],
+  csh: ['-c', 'sh -c "$YELTO_LINE"'],
+  tcsh: ['-c', 'sh -c "$YELTO_LINE"'],
+}
+
+/** How that shell gets the line in `YELTO_LINE`; nothing for one that takes it as it is. */
+export const bySh = (shell: string): readonly string[] | undefined => BY_SH[posix.basename(shell)]
 
 /** Printed behind an answer: a shell that could not be asked says nothing either. */
 export const ANSWERED = '__YELTO_ANSWERED__'

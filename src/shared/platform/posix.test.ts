@@ -175,6 +175,24 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     }
   })
 
+  test.each(['nu', 'tcsh'])(
+    '%s, which takes no line of other shells, tells its folders, and no commands',
+    async (name) => {
+      const home = await mkdtemp(join(tmpdir(), 'shell-'))
+      onTestFinished(() => rm(home, { recursive: true }))
+      // Nu's words for a program and a variable, in those of bash.
+      const inBash = `sed 's/\\^sh/sh/; s/$env.\\([A-Z_]*\\)/"$\\1"/' <<< "\${@: -1}"`
+      const shell = `#!/bin/bash\n[[ "$*" == *-ilc* ]] && exit 1\nexport PATH="/my tools:$PATH"\neval "$(${inBash})"\n`
+      writeFileSync(join(home, name), shell, { mode: 0o755 })
+      const env = { HOME: home, SHELL: join(home, name), PATH: '/usr/bin:/bin', LANG: 'ru_RU.UTF-8' }
+      const fresh = createMacPlatform({ env, homedir: () => home, run: patientRun }, 'linux')
+      await fresh.prepareEnvironment()
+      expect(env.PATH.split(':')[0]).toBe('/my tools')
+      // An alias of its own may still start it.
+      expect(await fresh.shellCommands(['claude'])).toBeUndefined()
+    },
+  )
+
   test.each([
     ['is the first one after that', '', 'v22'],
     // Such shells have no Node.js of nvm before it is called.
@@ -615,6 +633,8 @@ test('the shell of a pane', () => {
   expect(linux.defaultShell(' ', {})).toEqual({ file: '/bin/bash', args: ['-l'] })
   expect(createMacPlatform().defaultShell(undefined, {}).file).toBe('/bin/zsh')
   expect(linux.defaultShell(' /bin/fish ', { SHELL: '/bin/zsh' }).file).toBe('/bin/fish')
+  // It ends at a flag that it doesn't know.
+  expect(linux.defaultShell('/usr/bin/elvish', {}).args).toEqual([])
 })
 
 test.each([
