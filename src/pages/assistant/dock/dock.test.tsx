@@ -3,8 +3,9 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { watchKeyboard } from '#pages/kit/keyboard'
+import { endWriting, watchKeyboard } from '#pages/kit/keyboard'
 import { press, renderPage } from '#pages/kit/ui/testing'
+import { useChromeStore } from '#pages/model/modes'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
@@ -12,7 +13,7 @@ import type { AgentCommandUnderWay, AgentPlan } from '#shared/assistant'
 import { YeltDock } from './dock.tsx'
 import { DockHost } from './dock-host.tsx'
 import { YeltPill } from './pill.tsx'
-import { useYeltChat } from './store.ts'
+import { openYeltChat, useYeltChat } from './store.ts'
 
 const plan: AgentPlan = {
   planId: 'p',
@@ -65,6 +66,7 @@ test('a plan that waits while the dock is hidden is no success, and can be cance
 
 test('a spoken command leaves the keyboard where the user writes by the time it is recognised', async () => {
   onTestFinished(watchKeyboard())
+  onTestFinished(endWriting)
   fakeBridge({ yeltSubmit: async () => ({ plan }) })
   await renderPage(
     withParts(
@@ -84,6 +86,27 @@ test('a spoken command leaves the keyboard where the user writes by the time it 
   }
   expect(await speakAfter()).not.toBe(terminal)
   expect(await speakAfter('a')).toBe(terminal)
+})
+
+test('who opens the dock sees it and writes there, also when it is open already', async () => {
+  fakeBridge()
+  await renderPage(
+    withParts(
+      <>
+        <textarea aria-label="Терминал" />
+        <DockHost />
+      </>,
+    ),
+  )
+  act(() => useYeltChat.getState().setOpen(false))
+  for (const open of [false, true]) {
+    screen.getByLabelText('Терминал').focus()
+    useChromeStore.setState({ drawer: 'memory' })
+    expect(useYeltChat.getState().open).toBe(open)
+    act(openYeltChat)
+    expect(document.activeElement).toBe(screen.getByLabelText('Сообщение'))
+    expect(useChromeStore.getState().drawer).toBeNull()
+  }
 })
 
 test("the command of a window that has closed is taken over once this one's own has ended", async () => {

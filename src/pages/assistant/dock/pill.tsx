@@ -1,7 +1,7 @@
 import { WAITS_FOR_AGENT } from '#pages/kit/keyboard'
 import { IconButton, Spinner, tip } from '#pages/kit/ui'
 import { useYeltBar } from './bar.ts'
-import { useYeltChat, yeltBusy } from './store.ts'
+import { openYeltChat, useYeltChat, yeltBusy } from './store.ts'
 
 /** Stands for the dock while that is hidden and there is something to see. */
 export function YeltPill() {
@@ -14,7 +14,7 @@ export function YeltPill() {
 
 function Pill() {
   const state = useYeltChat()
-  const { run, thinking, openChat, setOpen, cancel, ack } = state
+  const { run, thinking, openChat, cancel, ack } = state
   const busy = yeltBusy(state)
   const waits = run?.awaitingConfirm
   const ended = run?.error ? ('error' as const) : ('done' as const)
@@ -26,7 +26,7 @@ function Pill() {
         className="yelt-pill-open"
         onClick={() => {
           if (run) openChat(run.chatId)
-          setOpen(true)
+          openYeltChat()
         }}
         {...tip('Открыть YeltoAgent')}
       >

@@ -5,6 +5,7 @@ import { endTyping, isWriting } from '#pages/kit/keyboard'
 import { isPopoutWindow, knows, ofApplication, ofPage, record } from '#pages/kit/system'
 import { workspaceInUse } from '#pages/model/actions'
 import { dropSent } from '#pages/model/chats'
+import { useChromeStore } from '#pages/model/modes'
 import { touchPane } from '#pages/model/pane-runtime'
 import { useSettingsStore } from '#pages/model/settings'
 import { bargeIn } from '#pages/voice'
@@ -480,4 +481,11 @@ followChats(useYeltChat.getState, (joined) => {
 ofApplication.follow(['yelto.yeltHistory'], () => useYeltChat.setState({ history: loadHistory() }))
 ofApplication.follow(['yelto.yeltFollow'], () => useYeltChat.setState({ follow: followsSteps() }))
 
-export const openYeltChat = (): void => useYeltChat.getState().setOpen(true)
+/** For the user's own press: he writes there next. */
+export function openYeltChat(): void {
+  // The drawer would lie over the dock.
+  useChromeStore.getState().setDrawer(null)
+  useYeltChat.getState().setOpen(true)
+  // A dock that opens takes the keyboard itself.
+  document.querySelector<HTMLElement>('.yelt-dock textarea')?.focus()
+}
