@@ -227,6 +227,8 @@ export interface MessageBox {
    * has the focus, and all wait until keys and mouse have rested.
    */
   careful?: true
+  /** A careful box after another one that the user has just answered: he isn't at work in the owner, so it has the keyboard. */
+  follows?: true
   /** Closes the box, as if the user had. */
   signal?: AbortSignal
 }

@@ -199,9 +199,16 @@ test('the main window does not take the unsaved files of other windows with it u
   await editor.getByText('черновик').waitFor()
   expect(page.isClosed()).toBe(false)
 
+  await typeLine(page, 't1', 'echo begun; sleep 600')
+  await screenShows(page, 't1', /^begun$/m)
   const ended = once(process, 'exit')
   await closeMain()
   await answerBox(journey.application, 'Закрыть окно')
+  // The next question has the keyboard too: his Enter is not for the terminal below it.
+  const next = await pageWith('/dialog')
+  await next.getByText('Программа ещё выполняется.').waitFor()
+  await untilTypable(next)
+  await answerBox(journey.application, 'Выйти')
   expect(await ended).toEqual([0, null])
   // The workspace's window comes back at the next start.
   expect(inData('app/popout-windows.json')).toContain('ws 2')

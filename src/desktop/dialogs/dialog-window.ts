@@ -93,6 +93,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   let below: Session | undefined
   const inOwner = async (expression: string) =>
     (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
+  const leavesKeyboard = view.careful && !(view.kind === 'box' && view.follows)
   let isOver = false
   /** Each Tab leads to the dialog: the user may go back to the window and look there again before he answers. */
   const followTabs = async () => {
@@ -102,7 +103,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   const standAbove = (native: NativeWindow | undefined) => {
     // A window manager would hide the dialog together with an owner that is not on the screen.
     const window = owner?.isVisible() && !owner.isMinimized() ? owner : undefined
-    below = view.careful && window ? deps.sessionOf(window) : undefined
+    below = leavesKeyboard && window ? deps.sessionOf(window) : undefined
     // Rejects when the owner reloads or goes.
     followTabs().catch(() => {})
     // A window manager hands the keyboard of the owner on to its modal dialogs.
@@ -126,7 +127,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
     if (below && native) return
     raise()
     // The owner has come back to the screen, and the user may want to work there before he answers.
-    if (view.careful && native) await standAbove(native)
+    if (leavesKeyboard && native) await standAbove(native)
   })
   const appear = async (background: string, height = size.height) => {
     const native = await prepared

@@ -98,7 +98,10 @@ test('who agrees to the first question twice has not agreed to the second', asyn
   desktop.dialogs.answer.button = () => 0
   main.page.emit('closeRefused')
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
-  expect(desktop.dialogs.boxes.map(({ careful = false }) => careful)).toEqual([false, true])
+  expect(desktop.dialogs.boxes.map(({ careful, follows }) => [careful, follows])).toEqual([
+    [undefined, undefined],
+    [true, true],
+  ])
 })
 
 test('what the disk does not take is told to all pages, and the user is asked before it goes with the application', async () => {

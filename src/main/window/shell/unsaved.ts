@@ -44,7 +44,7 @@ export function createUnsavedGuard(dialogs: Dialogs, all: () => readonly Desktop
       const questions = [...(unsaved.length > 0 ? [questionAbout(unsaved)] : []), ...(await atEnd())]
       for (const [at, question] of questions.entries()) {
         // The next one has the same button in the same place, where a second click or Enter would agree to it unread.
-        const box = at === 0 ? question : { ...question, careful: true as const }
+        const box = at === 0 ? question : { ...question, careful: true as const, follows: true as const }
         if ((await dialogs.message(box, asking)) !== 0) return false
       }
       if (asking && !(await lastly(asking))) return false

@@ -17,6 +17,8 @@ export interface BoxView {
   cancelButton: number
   /** No button has the focus, and all wait until keys and mouse have rested. */
   careful?: true
+  /** A careful one that has the keyboard at once. */
+  follows?: true
   /** A field for one line of text, with what stands in it at first. */
   input?: string
 }
