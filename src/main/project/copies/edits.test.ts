@@ -332,6 +332,26 @@ test('of an edit beside the work the user’s next commit still gets what he has
   expect([...versions, main.read('price.ts')]).toEqual(['A\nb\nc', 'A\nb\nc\nвыбрано', 'A\nb\nc\nвыбрано\nпишу'])
 })
 
+test('a release beside an edit at rest doesn’t pass for the user’s own writing when the next one comes', async () => {
+  const lines = (...changed: [string, string][]) =>
+    changed.reduce((text, [a, b]) => text.replace(a, b), 'a\nb\nc\nd\ne\nf\n')
+  const { main, app } = await openProject({ 'price.ts': lines() })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  main.write({ 'price.ts': lines(['f', 'моё']) })
+  utimesSync(main.path('price.ts'), 1, 1)
+  first.write({ 'price.ts': lines(['a', 'A']) })
+  second.write({ 'price.ts': lines(['c', 'C']) })
+  for (const pane of ['pane-a', 'pane-b']) {
+    expect((await app.ask(pane, 'start')).text).toContain('ГОТОВО')
+    await app.ask(pane, 'done')
+  }
+  expect(main.read('price.ts')).toBe(lines(['a', 'A'], ['c', 'C'], ['f', 'моё']))
+  // Now he is at it himself.
+  main.write({ 'price.ts': `${main.read('price.ts')}пишу` })
+  first.write({ 'price.ts': lines(['a', 'AA']) })
+  expect((await app.ask('pane-a', 'start')).text).toContain('прямо сейчас правят те же файлы')
+})
+
 test('a release that git refuses leaves the user’s files and his next commit as they were', async () => {
   const { main, own, release } = await project({ 'price.ts': 'a\nb\nc\nвыбрано\n', 'new.ts': 'моё' })
   main.git('add', 'price.ts')

@@ -660,9 +660,30 @@ async function standingAt(repo: string, path: string): Promise<Version> {
   return `100644 ${await gitLine(repo, ['rev-parse', '--verify', `${tree}:${path}`])}`
 }
 
+/** Files of the user's into which a release has put its lines: the time that they got by it, and that of his own last save. */
+const joinedAt = new Map<string, { at: number; savedAt: number }>()
+
+/** When somebody has saved the file last. What a release has just put into it would pass for his writing. */
+async function savedAt(file: string): Promise<number | undefined> {
+  const at = (await entryAt(file))?.mtimeMs
+  const release = joinedAt.get(file)
+  return release && release.at === at ? release.savedAt : at
+}
+
 async function rests(repo: string, path: string): Promise<boolean> {
-  const entry = await entryAt(join(repo, path))
-  return entry !== undefined && Date.now() - entry.mtimeMs > RESTS_MS
+  const at = await savedAt(join(repo, path))
+  return at !== undefined && Date.now() - at > RESTS_MS
+}
+
+/** False when the user has saved the file since it was looked at. */
+async function rewriteFile(repo: string, { path, own, wanted }: Rewrite): Promise<boolean> {
+  const file = join(repo, path)
+  const saved = await savedAt(file)
+  if (!(await replaceContent(repo, path, own, wanted))) return false
+  const at = (await entryAt(file))?.mtimeMs
+  for (const [each, release] of joinedAt) if (Date.now() - release.at > RESTS_MS) joinedAt.delete(each)
+  if (saved !== undefined && at !== undefined) joinedAt.set(file, { at, savedAt: saved })
+  return true
 }
 
 /** The user has committed, saved or chosen another branch since the main folder was looked at, which must be done anew. */
@@ -695,7 +716,7 @@ async function moveWith(
   try {
     for (const rewrite of rewrites) {
       await keepReplaced(repo, commit, rewrite)
-      if (!(await replaceContent(repo, rewrite.path, rewrite.own, rewrite.wanted))) {
+      if (!(await rewriteFile(repo, rewrite))) {
         throw new MovedOnError(`Файл ${rewrite.path} только что изменился. Повторите.`)
       }
       written.push(rewrite)
