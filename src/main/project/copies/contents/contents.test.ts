@@ -601,6 +601,18 @@ test('an agent who starts or ends its own server in a copy does not meet that of
   expect(['.pg', 'web.pid', ...Object.keys(ofTools)].filter(copy.has)).toEqual([])
 })
 
+test('a copy has the core of 1C-Bitrix, and neither backups of the site nor what it makes anew', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/bitrix/\n' })
+  const core = ['bitrix/header.php', 'bitrix/modules/main/include.php', 'bitrix/php_interface/init.php']
+  const made = ['backup/site.tar.gz', 'cache/a.php', 'managed_cache/MYSQL/a.php', 'stack_cache/a.php', 'tmp/a']
+  main.write(Object.fromEntries([...core, ...made.map((path) => `bitrix/${path}`)].map((path) => [path, '<?php'])))
+  const copy = await app.launch('pane-a')
+  expect([core.filter(copy.has), readdirSync(copy.path('bitrix')).sort()]).toEqual([
+    core,
+    ['header.php', 'modules', 'php_interface'],
+  ])
+})
+
 test('an agent’s checks are not answered by a daemon that watches the user’s files', async () => {
   const { main, app } = await openProject({
     '.gitignore': '/.nx/workspace-data\n/web/.nx\nnode_modules\n.dmypy.json\n.nrepl-port\n',

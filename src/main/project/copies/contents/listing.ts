@@ -46,9 +46,10 @@ const PACKAGES = /^(?:node_modules|bower_components|vendor|Pods|\.yarn|\.bundle|
 const OF_AGENTS = /(?:^|\/)\.(?:claude|codex|agents|opencode)(?:\/|$)/i
 /**
  * Terraform has the states of its workspaces there, each in a folder, PlatformIO its builds, beside the libraries that it has
- * fetched, and direnv, devenv and Pixi virtual environments, beside other things.
+ * fetched, direnv, devenv and Pixi virtual environments, and 1C-Bitrix its backups of the whole site, beside other things.
  */
-const IN_PARTS = /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio|\.direnv|\.devenv(?:\/state)?|\.pixi(?:\/envs)?)$/
+const IN_PARTS =
+  /(?:^|\/)(?:terraform\.tfstate\.d(?:\/[^/]+)?|\.pio|\.direnv|\.devenv(?:\/state)?|\.pixi(?:\/envs)?|bitrix)$/
 /**
  * Nix and Pixi have links there to what they keep elsewhere, and make them anew in a copy. Where a file stood in the place of one
  * Nix would fail.
@@ -107,6 +108,7 @@ const OF_FRAMEWORKS: readonly (readonly [made: RegExp, project: string])[] = [
   ],
   [/^(.*\/)?(?:app\/assets\/builds|public\/(?:assets|(?:vite|packs)[\w-]*))(?:\/.+)?$/, 'bin/rails'],
   [/^(.*\/)?\.nx(?:\/workspace-data(?:\/.+)?)?$/, 'nx.json'],
+  [/^(.*\/)?bitrix\/(?:backup|(?:managed_|stack_)?cache|html_pages|tmp)(?:\/.+)?$/, 'bitrix/modules'],
 ]
 
 const isOfFramework = (root: string, path: string): boolean =>
