@@ -107,6 +107,11 @@ test('who opens the dock sees it and writes there, also when it is open already'
     expect(document.activeElement).toBe(screen.getByLabelText('Сообщение'))
     expect(useChromeStore.getState().drawer).toBeNull()
   }
+  // Another mode has no drawer for it to lie under: that of the code is there again afterwards.
+  act(() => useChromeStore.setState({ mode: 'agent', drawer: 'memory' }))
+  act(openYeltChat)
+  expect(useChromeStore.getState().drawer).toBe('memory')
+  act(() => useChromeStore.setState({ mode: 'code', drawer: null }))
 })
 
 test("the command of a window that has closed is taken over once this one's own has ended", async () => {

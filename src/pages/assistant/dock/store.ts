@@ -39,7 +39,7 @@ import {
 } from './chats.ts'
 import { followNavigate } from './navigate.ts'
 import { INTERRUPTED, planAcknowledgement, resultText, STOPPED, talkOf, yeltErrorText } from './texts.ts'
-import { setDockVisible } from './visibility.ts'
+import { modeHere, setDockVisible } from './visibility.ts'
 import { voiceReply } from './voice-reply.ts'
 
 /** Where the user types his commands. */
@@ -483,8 +483,9 @@ ofApplication.follow(['yelto.yeltFollow'], () => useYeltChat.setState({ follow: 
 
 /** For the user's own press: he writes there next. */
 export function openYeltChat(): void {
-  // The drawer would lie over the dock.
-  useChromeStore.getState().setDrawer(null)
+  const chrome = useChromeStore.getState()
+  // The drawer would lie over the dock. Other modes have none, and that of the code stays for later.
+  if (modeHere(chrome) === 'code') chrome.setDrawer(null)
   useYeltChat.getState().setOpen(true)
   // A dock that opens takes the keyboard itself.
   document.querySelector<HTMLElement>('.yelt-dock textarea')?.focus()
