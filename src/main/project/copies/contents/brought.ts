@@ -57,10 +57,12 @@ export async function noteBrought(copy: string, { brought, leftOut, noRoom }: Tr
   const file = await fileOf(copy)
   const before = await file.load()
   const fresh = new Set(brought.map(({ path }) => path))
+  // An older version left whole folders out of which parts come now.
+  const hasCome = (path: string) => brought.some((tree) => tree.path === path || tree.path.startsWith(`${path}/`))
   await file.write({
     ...before,
     trees: [...before.trees.filter(({ path }) => !fresh.has(path)), ...brought],
-    leftOut: [...new Set([...before.leftOut.filter((path) => !fresh.has(path)), ...leftOut])],
+    leftOut: [...new Set([...before.leftOut.filter((path) => !hasCome(path)), ...leftOut])],
     noRoom,
   })
 }
@@ -70,11 +72,15 @@ export async function noteInCopy(copy: string, news: Pick<BroughtFile, 'restored
   await file.write({ ...(await file.load()), ...news })
 }
 
-/** When each of these ignored files and folders was brought into the copy: never for what was made there. */
+/**
+ * When each of these ignored files and folders was brought into the copy, by itself or with the folder around it: never for what
+ * was made there.
+ */
 export async function watched(copy: string, paths: readonly string[]) {
   const { trees } = await broughtInto(copy)
   const since = new Map(trees.map(({ path, at }) => [path, at]))
-  return paths.map((path) => ({ path, since: since.get(path) ?? 0 }))
+  const around = (path: string): number => since.get(path) ?? (path.includes('/') ? around(posix.dirname(path)) : 0)
+  return paths.map((path) => ({ path, since: around(path) }))
 }
 
 /** Folders of packages that belong together, with what is installed in each. */

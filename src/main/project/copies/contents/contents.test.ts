@@ -13,6 +13,7 @@ import {
   symlinkSync,
   truncateSync,
   utimesSync,
+  writeFileSync,
 } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
@@ -611,6 +612,26 @@ test('a copy has the core of 1C-Bitrix, and neither backups of the site nor what
     core,
     ['header.php', 'modules', 'php_interface'],
   ])
+})
+
+test('a copy that an older version has left without the core of 1C-Bitrix, or given it as a whole, has it like others', async () => {
+  const { main, app } = await openProject({ '.gitignore': '/bitrix/\n' })
+  const core = 'bitrix/modules/main.php'
+  main.write({ [core]: '<?php' })
+  const copy = await app.launch('pane-a')
+  rmSync(copy.path('bitrix'), { recursive: true })
+  const trees = { file: copy.git('rev-parse', '--path-format=absolute', '--git-path', 'yelto-contents.json').trim() }
+  const note = (news: object) =>
+    writeFileSync(trees.file, JSON.stringify({ trees: [], noRoom: [], leftOut: [], ...news }))
+  note({ leftOut: ['bitrix'] })
+  await app.launch('pane-a')
+  expect([copy.has(core), JSON.parse(readFileSync(trees.file, 'utf8')).leftOut]).toEqual([true, []])
+
+  note({ trees: [{ path: 'bitrix', kind: 'data', packages: [], at: Date.now() + 1000 }] })
+  // He has updated it since.
+  main.write({ [core]: '<?php // 2' })
+  copy.write({ 'a.txt': 'работа' })
+  expect((await app.ask('pane-a', 'start')).text).not.toContain('bitrix')
 })
 
 test('an agent’s checks are not answered by a daemon that watches the user’s files', async () => {
