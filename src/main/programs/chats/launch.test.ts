@@ -271,6 +271,8 @@ test('what the user sets up in the programs themselves, such as servers, a chat 
     false,
     false,
   ])
+  const forbidden = 'default_permissions = "own"\npermissions.own.filesystem."/vault" = "deny"'
+  expect(await whoStartsAnew('.codex/config.toml', forbidden)).toEqual([false, true])
 })
 
 test('the agent of a task leaves no code to a user who lets Claude Code teach him, and keeps any other style', async () => {

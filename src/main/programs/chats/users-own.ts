@@ -94,7 +94,7 @@ const withoutTools = (key: string, value: unknown) => (key === 'tools' ? undefin
 
 /**
  * By program, what the user has set up in its own files or the project's, as by "claude mcp add" or in an editor, and it reads
- * only as it starts: servers, plugins, and what Codex is told. The chats of OpenCode have none of that.
+ * only as it starts: servers, plugins, and what Codex is told and forbidden. The chats of OpenCode have none of that.
  */
 export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) => Promise<string>>> = {
   async claude(cwd, home) {
@@ -111,7 +111,10 @@ export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) =
     const homes = [home, ...(await foldersOfCheckout(cwd)).map((folder) => join(folder, '.codex'))]
     const setup = homes
       .map(codexConfig)
-      .map(({ mcp_servers, plugins, developer_instructions }) => [mcp_servers, plugins, developer_instructions])
+      .map(({ mcp_servers, plugins, developer_instructions, default_permissions, permissions }) => [
+        [mcp_servers, plugins, developer_instructions],
+        [default_permissions, permissions],
+      ])
     return JSON.stringify(setup, withoutTools)
   },
 }

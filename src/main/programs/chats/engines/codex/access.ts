@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path'
+import { codexConfig } from '#main/base/platform'
 import { isRecord, objectOrEmpty, words } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
@@ -32,7 +33,16 @@ const TOOL_FREE = {
  */
 const ASKS_BESIDE_WORK = 'tools.experimental_request_user_input.enabled'
 
-/** A thread takes `sandbox`, each turn `sandboxPolicy`. `gitFolders`: what a commit in `cwd` writes to outside of it. */
+/** Such a profile may keep files from Codex, like those with secrets. A thread that is told a sandbox goes without it. */
+function hasOwnProfile({ env }: ChatEngineConfig): boolean {
+  const { default_permissions: profile } = codexConfig(env.CODEX_HOME || undefined)
+  return typeof profile === 'string' && !profile.startsWith(':')
+}
+
+/**
+ * A thread takes `sandbox`, each turn `sandboxPolicy`. `gitFolders`: what a commit in `cwd` writes to outside of it.
+ * What the user's own profile forbids holds in every turn of a thread that was begun with it, and so without `sandbox`.
+ */
 export function codexPermissions(
   { permissionMode: mode, cwd, addDirs = [] }: ChatEngineConfig,
   gitFolders: readonly string[] = [],
@@ -47,6 +57,10 @@ export function codexPermissions(
     sandboxPolicy: { type: 'workspaceWrite', writableRoots: [cwd, ...addDirs, ...gitFolders], networkAccess: false },
   }
 }
+
+/** The sandbox of a thread. One that may only read is held to that by Codex's own. */
+export const threadSandbox = (config: ChatEngineConfig): string | undefined =>
+  !config.readOnly && hasOwnProfile(config) ? undefined : codexPermissions(config).sandbox
 
 export const appServerArgs = ({ readOnly, trusted, modelCatalogFile }: ChatEngineConfig): string[] => [
   // The user's own program would start in the project's folder after each turn. Threads have no such setting.

@@ -164,6 +164,20 @@ test('what the user has told Codex in its settings holds in a chat too, and so d
   expect(heard).toEqual([['Только pnpm.\n\nБудь краток'], [changed], []])
 })
 
+test.each([
+  ['the user has none', '', false, 'workspace-write'],
+  ['it is one of Codex', 'default_permissions = ":workspace"', false, 'workspace-write'],
+  ['it is his own', 'default_permissions = "own"', false, undefined],
+  ['it is his own, and the chat may only read', 'default_permissions = "own"', true, 'read-only'],
+])('a thread leaves the profile of permissions in force: %s', async (_name, settings, readOnly, sandbox) => {
+  const env = { CODEX_HOME: standIns.path('own-codex') }
+  mkdirSync(env.CODEX_HOME)
+  writeFileSync(join(env.CODEX_HOME, 'config.toml'), settings)
+  const chat = standIns.open('codex', { env, readOnly, permissionMode: readOnly ? 'plan' : 'acceptEdits' })
+  await chat.turn('привет')
+  expect(paramsOf('thread/start')[0].sandbox).toBe(sandbox)
+})
+
 test('a server whose program an update has taken away, so that it can start no command, is to be replaced', async () => {
   standIns.replace('codex', `PATH="\${PATH#*:}"\nexec codex "$@"`)
   renameSync(standIns.path('bin/codex'), standIns.path('codex-1'))

@@ -3,7 +3,7 @@ import { foldersOfAnswer } from '#main/base/trust'
 import { idOrNothing, messageOf, objectOrEmpty, onlyObjects } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
-import { codexPermissions, threadConfig } from './access.ts'
+import { codexPermissions, threadConfig, threadSandbox } from './access.ts'
 import type { Connection } from './connection.ts'
 import { instructionsOf, tellInstructions } from './instructions.ts'
 import { withoutProjectSkills } from './project-skills.ts'
@@ -53,13 +53,13 @@ async function trustOf({ cwd, trusted, readOnly }: ChatEngineConfig): Promise<Fi
 async function threadParams(server: Connection, config: ChatEngineConfig): Promise<Fields> {
   const { request } = server
   const { cwd, trusted, model, readOnly, toolFree, taskContext, systemPromptFile } = config
-  const { approvalPolicy, sandbox } = codexPermissions(config)
+  const { approvalPolicy } = codexPermissions(config)
   const effective = readOnly || !trusted ? await request('config/read', { cwd, includeLayers: false }) : undefined
   return {
     cwd,
     model: model || undefined,
     approvalPolicy,
-    sandbox,
+    sandbox: threadSandbox(config),
     developerInstructions: toolFree ? '' : systemPromptFile ? await instructionsOf(config) : undefined,
     ...(taskContext && { baseInstructions: taskContext.baseInstructions, ephemeral: true, environments: [] }),
     config: {
