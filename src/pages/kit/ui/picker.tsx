@@ -1,3 +1,4 @@
+import { type MouseEvent, useRef } from 'react'
 import type { Option } from './option.ts'
 import './fields.css'
 
@@ -10,8 +11,33 @@ interface PickerProps<T extends string> {
   disabled?: boolean
 }
 
+/**
+ * Opens the list of a `<select>` when the button is let go, not at once. In a scaled window the browser draws the list over
+ * the control, and the end of the same press would choose what lies there.
+ */
+export function useOpenOnRelease() {
+  // A choice with the pointer sends the control a click of its own.
+  const pressed = useRef(false)
+  return {
+    onMouseDown(event: MouseEvent<HTMLSelectElement>) {
+      if (event.button !== 0 || !('showPicker' in event.currentTarget)) return
+      event.preventDefault()
+      event.currentTarget.focus()
+      pressed.current = true
+    },
+    onMouseLeave() {
+      pressed.current = false
+    },
+    onClick({ currentTarget }: MouseEvent<HTMLSelectElement>) {
+      if (pressed.current) currentTarget.showPicker()
+      pressed.current = false
+    },
+  }
+}
+
 /** A drop-down list. A value that the options lack stays, as an entry of its own, until the user picks another. */
 export function Picker<T extends string>({ value, options, onChange, label, disabled }: PickerProps<T>) {
+  const opening = useOpenOnRelease()
   const known = options.some((option) => option.value === value)
   return (
     <select
@@ -19,6 +45,7 @@ export function Picker<T extends string>({ value, options, onChange, label, disa
       value={value}
       disabled={disabled}
       aria-label={label}
+      {...opening}
       onChange={({ target }) => onChange(target.value as T)}
     >
       {!known && <option value={value}>{value || '(пусто)'}</option>}

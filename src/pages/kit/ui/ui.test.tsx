@@ -18,6 +18,7 @@ import {
   MenuButton,
   modalDepth,
   occluderArea,
+  Picker,
   Popover,
   pushOccluder,
   TextArea,
@@ -466,4 +467,24 @@ test.each([
   const told = screen.queryByRole('alertdialog')?.textContent
   expect(told).toBe(isCut ? 'Вставлено не всё: здесь помещается до 28 символов.Закрыть' : undefined)
   if (isCut) await act(async () => button('Закрыть').click())
+})
+
+test('the list of a picker opens when the button is let go, and not again after a choice', async () => {
+  const showPicker = vi.fn()
+  const options = [{ value: 'ask', label: 'спрашивать' }]
+  await renderPage(<Picker label="Права" value="ask" options={options} onChange={() => {}} />)
+  const list = screen.getByLabelText('Права')
+  Object.assign(list, { showPicker })
+
+  const isLeftToBrowser = fireEvent.mouseDown(list)
+  expect([isLeftToBrowser, document.activeElement, showPicker.mock.calls.length]).toEqual([false, list, 0])
+  fireEvent.click(list)
+  expect(showPicker).toHaveBeenCalledTimes(1)
+
+  // So the browser tells of a choice in the open list.
+  fireEvent.click(list)
+  fireEvent.mouseDown(list)
+  fireEvent.mouseLeave(list)
+  fireEvent.click(list)
+  expect(showPicker).toHaveBeenCalledTimes(1)
 })

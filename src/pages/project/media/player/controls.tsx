@@ -1,4 +1,4 @@
-import { Button, IconButton, tip } from '#pages/kit/ui'
+import { Button, IconButton, tip, useOpenOnRelease } from '#pages/kit/ui'
 import { clock } from './clock.ts'
 import { SPEEDS } from './prefs.ts'
 import { TimeLine } from './time-line.tsx'
@@ -17,6 +17,7 @@ interface ControlsProps {
 
 export function Controls({ playback, src, audio }: ControlsProps) {
   const { playing, loop, time, duration, prefs, prefer, handle } = playback
+  const speedOpening = useOpenOnRelease()
   const playLabel = playing ? 'Пауза' : 'Играть'
   const soundLabel = prefs.muted ? 'Включить звук' : 'Без звука'
   const volume = prefs.muted ? 0 : prefs.volume
@@ -67,6 +68,7 @@ export function Controls({ playback, src, audio }: ControlsProps) {
           value={prefs.rate}
           aria-label="Скорость"
           {...tip('Скорость ([ и ])')}
+          {...speedOpening}
           onChange={({ target }) => prefer({ rate: Number(target.value) })}
         >
           {SPEEDS.map((speed) => (
