@@ -35,6 +35,18 @@ test('a form becomes questions, of which the optional ones may stay open', () =>
   expect(questions.flatMap(({ id, secret }) => (secret ? id : []))).toEqual(['api_key'])
 })
 
+test.each([
+  ['Enter your API key', ['value'], ['value']],
+  ['Введите ключ доступа', ['value'], ['value']],
+  ['Введите API-ключ', ['value'], ['value']],
+  ['Как назвать ветку?', ['value'], []],
+  ['Введите имя и пароль', ['name', 'password'], ['password']],
+])('of the answers to "%s" in the fields %j these stay secret: %j', (message, names, secret) => {
+  const properties = Object.fromEntries(names.map((name) => [name, { type: 'string' }]))
+  const questions = elicitedQuestions('shop', message, { properties })
+  expect(questions.flatMap((question) => (question.secret ? question.id : []))).toEqual(secret)
+})
+
 test('what asks for no more than a consent or a visit can be answered, too', () => {
   const [consent] = elicitedQuestions('shop', 'Точно?', { properties: {} })
   const [visit] = elicitedQuestions('shop', 'Войдите', undefined, 'https://a.b/c')

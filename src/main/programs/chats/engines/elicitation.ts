@@ -37,10 +37,13 @@ const fieldsOf = (schema: unknown) =>
 /** `schema`: of the form. `url`: the page that he is to visit. */
 export function elicitedQuestions(server: string, message: string, schema: unknown, url = ''): ChatQuestion[] {
   const required = onlyTexts(objectOrEmpty(schema).required)
-  const questions = fieldsOf(schema).map(({ id, field }): ChatQuestion => {
+  const fields = fieldsOf(schema)
+  // Of a single field, which many servers just call "value", only the message may say that it is a key.
+  const about = fields.length === 1 ? message : ''
+  const questions = fields.map(({ id, field }): ChatQuestion => {
     const labels = [...choicesOf(field).keys(), ...(required.includes(id) ? [] : [SKIP])]
     const asked = [textOnly(field.title) ?? id, textOnly(field.description)].filter(Boolean).join(': ')
-    const secret = field.type === 'string' && [id, asked].some(namesSecret) ? true : undefined
+    const secret = field.type === 'string' && [id, asked, about].some(namesSecret) ? true : undefined
     const options = labels.map((label) => ({ label }))
     return { id, question: asked, options, multiSelect: field.type === 'array', secret }
   })
