@@ -190,6 +190,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
       expect(env.PATH.split(':')[0]).toBe('/my tools')
       // An alias of its own may still start it.
       expect(await fresh.shellCommands(['claude'])).toBeUndefined()
+      expect(fresh.shellsAnswer()).toBe(false)
     },
   )
 
