@@ -216,7 +216,7 @@ export function createInstaller(deps: InstallerDeps) {
     }
     if (isFetched) return undefined
     const needed = server.command === 'docker' ? 'запущен ли Docker и есть ли сеть' : 'есть ли сеть'
-    return `Скачать сервер не удалось: проверьте, ${needed}. Агент попробует сам, но первое время может работать без него.`
+    return `Скачать сервер не удалось: проверьте, ${needed}. Агент попробует скачать его сам, а пока может работать без него.`
   }
 
   async function installStoppable(request: InstallRequest, report: Report, signal: AbortSignal): Promise<void> {
