@@ -4,11 +4,13 @@ import { codexSignedInAs, hasOtherCodexLogin, homesBefore, isDefaultProfile, pro
 import { resetClaudeSessionCache, SESSION_STORES, sessionRegistry } from '#main/programs/sessions'
 import type { ChatMeta } from '#shared/programs/chats'
 
+type Conversation = Pick<ChatMeta, 'engine' | 'nativeSessionId' | 'cwd'>
+
 /**
- * The user may have given the program another folder since the chat was last at work: its session goes along. Where he has
+ * The user may have given the program another folder since the chat or pane was last at work: its session goes along. Where he has
  * copied the former one, the copy has the conversation only up to that day. `env`: with which the program will run.
  */
-async function moveSession({ engine, nativeSessionId: id, cwd }: ChatMeta, env: Readonly<Record<string, string>>) {
+async function moveSession({ engine, nativeSessionId: id, cwd }: Conversation, env: Readonly<Record<string, string>>) {
   const { homeVariable, home } = SESSION_STORES[engine]
   const present = home(profileEnv(), cwd)
   const before = homesBefore(engine).filter((place) => place !== present)
@@ -36,5 +38,5 @@ async function moveSession({ engine, nativeSessionId: id, cwd }: ChatMeta, env: 
 }
 
 /** Never rejects: without its session the chat goes on by its journal. */
-export const takeSessionAlong = (meta: ChatMeta, env: Readonly<Record<string, string>> = {}): Promise<void> =>
+export const takeSessionAlong = (meta: Conversation, env: Readonly<Record<string, string>> = {}): Promise<void> =>
   moveSession(meta, env).catch((error) => console.error('[chat] сессия осталась в прежней папке программы:', error))

@@ -5,6 +5,7 @@ export { createChatEngine } from './engines/index.ts'
 export { type ChatAttention, UNANSWERED } from './event-rules.ts'
 
 export { BROKEN_OFF, StartForbidden, stillWorks } from './failures.ts'
+export { takeSessionAlong } from './former-home.ts'
 export { ChatManager } from './manager.ts'
 export { isAtWork, safeChatId } from './meta.ts'
 export { asEffort, asModel, asPermissionMode, OPTION_NAMES } from './options.ts'

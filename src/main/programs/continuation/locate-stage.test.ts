@@ -1,7 +1,8 @@
-import { appendFileSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { learnShellHomes } from '#main/base/platform'
 import type { Launch } from '#main/programs/terminals'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
 import { createLocateStage } from './locate-stage.ts'
@@ -86,6 +87,24 @@ test('a conversation goes on in the folder to which the user has moved it, until
   write(rollout(fork), { type: 'turn_context', payload: { cwd: project } })
   expect(await cwdOf(home, project, 'codex', fork)).toBe(project)
   expect(await cwdOf(home, project, 'codex', inWorktree)).toBe(worktree)
+})
+
+test('a Claude Code pane goes on with its conversation once the user has named another folder for the program', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'renamed-'))
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await learnShellHomes({})
+    removeFolder(home)
+  })
+  for (const name of ['CLAUDE_CONFIG_DIR', 'YELTO_PROFILE']) vi.stubEnv(name, undefined)
+  vi.stubEnv('HOME', home)
+  const transcript = `projects/${home.replace(/[^A-Za-z0-9]/g, '-')}/${SESSION}.jsonl`
+  mkdirSync(dirname(join(home, '.claude', transcript)), { recursive: true })
+  writeFileSync(join(home, '.claude', transcript), `${JSON.stringify({ type: 'user', cwd: home })}\n`)
+  const present = join(home, 'dots')
+  await learnShellHomes({ CLAUDE_CONFIG_DIR: present })
+  await located(present, home, 'claude', SESSION)
+  expect(existsSync(join(present, transcript))).toBe(true)
 })
 
 test('a Codex pane that took the file after a step back for its session goes on with that session', async () => {

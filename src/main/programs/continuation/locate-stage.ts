@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { originOf, worktreesDirOf } from '#main/base/git'
 import { claudeHome } from '#main/base/platform'
+import { takeSessionAlong } from '#main/programs/chats'
 import type { Conversations } from '#main/programs/conversations'
 import {
   claudeSessionExists,
@@ -110,6 +111,11 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
       begun.delete(options.paneId)
       if (!(await isThere(options.cwd))) return void lost.add(launch)
       options.agentSessionId = codexSessionOf(launch)
+      // Codex gets a copy of its own when its account is chosen.
+      if (options.agent === 'claude' && options.resume) {
+        const { agentSessionId: nativeSessionId, cwd = '' } = options
+        await takeSessionAlong({ engine: 'claude', nativeSessionId, cwd }, launch.extras.env)
+      }
       // The program would go on elsewhere than it knows.
       options.cwd = (await movedTo(launch).catch(() => undefined)) ?? options.cwd
       const { agent, agentSessionId: id } = options
