@@ -1,4 +1,4 @@
-import { gitFailure, howToJoinSubmodules, knowsAuthor, whenUnlocked } from '#main/base/git'
+import { gitFailure, howToJoinSubmodules, knowsAuthor, topLevelOrNone, whenUnlocked } from '#main/base/git'
 import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ReleasePhase } from '#shared/project/git'
@@ -18,6 +18,7 @@ import {
   conflictReply,
   directReply,
   doneReply,
+  elsewhereReply,
   failedReply,
   named,
   notReleasedReply,
@@ -141,6 +142,13 @@ export class ReleaseQueue {
 
   private async start(paneId: string, order: Order, waitMs: number, wanted: () => boolean): Promise<ReleaseReply> {
     const { key, repo, copy } = await this.lockKeyFor(paneId)
+    const other = await this.othersWorkAt(paneId, order.folder)
+    if (other) {
+      const title = other.title ?? this.titleOf(other.paneId)
+      await this.locks.release(key, paneId)
+      this.setPhase(paneId, 'blocked', `Агент работает в копии окна «${title}», а выпуск этого окна её не берёт.`)
+      return elsewhereReply(other, title, copy?.cwd)
+    }
     // The user isn't asked here: the agent may work at night. Without his consent the project's hooks are left out.
     if (copy) await adoptTrust([copy])
     let waiting = await this.locks.acquire(key, paneId, 0)
@@ -257,6 +265,19 @@ export class ReleaseQueue {
         : lock && `Сейчас выпускает «${this.titleOf(lock.paneId)}» (${ago(lock.since)}).`,
       waiting.length > 0 && `Ждут: ${waiting.map((place) => this.titleOf(place.paneId)).join(', ')}`,
     )
+  }
+
+  /**
+   * The copy of another pane in which the agent is at work, if something there isn't released: Claude Code and OpenCode go
+   * there with a conversation that the user has chosen in their own lists.
+   */
+  private async othersWorkAt(paneId: string, folder: string): Promise<PaneCopy | undefined> {
+    const top = folder && (await topLevelOrNone(folder).catch(() => ''))
+    if (!top) return undefined
+    const copies = [...this.deps.registry.copies.values()]
+    const other = copies.find((each) => each.paneId !== paneId && pathKey(each.copy) === pathKey(top))
+    const work = other && (await workIn(other).catch(() => undefined))
+    return work && work.files + work.commits === 0 ? undefined : other
   }
 
   private titleOf(paneId: string): string {

@@ -15,7 +15,7 @@ import { followsOther, howToFreeQueue } from '#shared/project/git'
 import { isSecretFile } from '#shared/secrets'
 import type { ReleasedContents } from './contents/contents.ts'
 import { HOW_TO_NAME, releaseCommand } from './instructions.ts'
-import type { Found } from './pane-copy.ts'
+import type { Found, PaneCopy } from './pane-copy.ts'
 import type { Blocked, OtherBranch, Released } from './release.ts'
 
 const RULES_LENGTH = 4000
@@ -129,6 +129,19 @@ export function otherBranchReply({ wanted, current, isNamed, isThere }: OtherBra
     `- в ${current}: ${releaseCommand()} start --branch ${inShell(current)} ${quoted(note)} — туда перейдёт только твоя новая работа.`,
   )
 }
+
+/** `other`: the copy in which the agent is, of the pane `title`. `own`: the folder of its own; none in the main folder. */
+export const elsewhereReply = (other: PaneCopy, title: string, own: string | undefined) =>
+  reply(
+    5,
+    `ОСТАНОВЛЕНО: ты сейчас в ${other.copy}. Это копия окна «${title}», и выпуск твоего окна её не берёт.`,
+    `Если ты работал в ней, твоя работа не выпущена. Скажи пользователю, как её выпустить: ${
+      other.title === undefined
+        ? `попросить об этом окно «${title}»`
+        : 'закрыть это окно, открыть разговор снова через «Сессии» YeltoCode и попросить там'
+    }.`,
+    `Если твоя работа в ${own ? `твоей копии ${own}` : 'основной папке'}, перейди туда и повтори эту же команду.`,
+  )
 
 const WITHOUT_HOOKS =
   'Хуки Git этого проекта (например, pre-commit) при выпуске не запускались: пользователь не подтвердил доверие к папке. ' +

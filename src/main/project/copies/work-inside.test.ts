@@ -187,6 +187,28 @@ test('work in worktrees that an agent has made for features is never taken for r
   main.git('switch', '-q', 'basket')
 })
 
+test('work in the copy of another pane, where a conversation chosen in the agent’s own list goes on, is never called released', async () => {
+  const { main, app } = await openProject()
+  const [former, copy] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  const release = (folder: TestFolder) => app.ask('pane-b', 'start', { folder: folder.root })
+  expect((await release(former)).text).toContain('ГОТОВО')
+  await app.ask('pane-b', 'done')
+
+  former.write({ 'b.txt': 'корзина' })
+  expect(await release(former)).toMatchObject({
+    code: 5,
+    text: expect.stringContaining('попросить об этом окно «Окно pane-a»'),
+  })
+  expect((await app.ask('pane-b', 'done')).text).toContain('НЕ ВЫПУЩЕНО')
+  copy.write({ 'c.txt': 'вход' })
+  expect((await release(copy)).text).toContain('ГОТОВО')
+  expect([main.has('b.txt'), main.has('c.txt')]).toEqual([false, true])
+  await app.ask('pane-b', 'done')
+
+  expect((await app.ask('pane-a', 'start', { folder: former.root })).text).toContain('ГОТОВО')
+  expect(main.has('b.txt')).toBe(true)
+})
+
 test('work in the worktree to which Codex has moved a forked conversation is never taken for released', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
