@@ -142,9 +142,9 @@ export class ReleaseQueue {
 
   private async start(paneId: string, order: Order, waitMs: number, wanted: () => boolean): Promise<ReleaseReply> {
     const { key, repo, copy } = await this.lockKeyFor(paneId)
-    const other = await this.othersWorkAt(paneId, order.folder)
+    const other = await this.othersWorkAt(copy, order.folder)
     if (other) {
-      const title = other.title ?? this.titleOf(other.paneId)
+      const title = (other.closedAt && other.title) || this.titleOf(other.paneId)
       await this.locks.release(key, paneId)
       this.setPhase(paneId, 'blocked', `Агент работает в копии окна «${title}», а выпуск этого окна её не берёт.`)
       return elsewhereReply(other, title, copy?.cwd)
@@ -269,13 +269,13 @@ export class ReleaseQueue {
 
   /**
    * The copy of another pane in which the agent is at work, if something there isn't released: Claude Code and OpenCode go
-   * there with a conversation that the user has chosen in their own lists.
+   * there with a conversation that the user has chosen in their own lists. Two panes can have one copy: when one went on in the
+   * other's, and that was opened again.
    */
-  private async othersWorkAt(paneId: string, folder: string): Promise<PaneCopy | undefined> {
+  private async othersWorkAt(own: PaneCopy | undefined, folder: string): Promise<PaneCopy | undefined> {
     const top = folder && (await topLevelOrNone(folder).catch(() => ''))
-    if (!top) return undefined
-    const copies = [...this.deps.registry.copies.values()]
-    const other = copies.find((each) => each.paneId !== paneId && pathKey(each.copy) === pathKey(top))
+    if (!top || (own && pathKey(own.copy) === pathKey(top))) return undefined
+    const other = [...this.deps.registry.copies.values()].find(({ copy }) => pathKey(copy) === pathKey(top))
     const work = other && (await workIn(other).catch(() => undefined))
     return work && work.files + work.commits === 0 ? undefined : other
   }

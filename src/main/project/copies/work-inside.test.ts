@@ -209,6 +209,37 @@ test('work in the copy of another pane, where a conversation chosen in the agent
   expect(main.has('b.txt')).toBe(true)
 })
 
+test('how work in another pane’s copy is released depends on whether that pane is open, also when it was closed before', async () => {
+  const { main, app } = await openProject()
+  const [former] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  former.write({ 'b.txt': 'корзина' })
+  const answer = async () => (await app.ask('pane-b', 'start', { folder: former.root })).text
+  await app.closeAll(['pane-b'])
+  expect(await answer()).toContain('через «Сессии»')
+  app.save(['pane-a', 'pane-b'])
+  await app.launch('pane-a', { cwd: former.root, freshSession: false })
+  expect(await answer()).toContain('попросить об этом окно «Окно pane-a»')
+  expect(main.has('b.txt')).toBe(false)
+})
+
+test('two panes that have come to share a copy both release from it', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'a-new.txt': '' })
+  await app.closeAll()
+  const goOn = { cwd: copy.root, freshSession: false }
+  app.save(['pane-b'])
+  expect((await app.launch('pane-b', goOn)).root).toBe(copy.root)
+  app.save(['pane-a', 'pane-b'])
+  expect((await app.launch('pane-a', goOn)).root).toBe(copy.root)
+  for (const paneId of ['pane-a', 'pane-b']) {
+    copy.write({ [`${paneId}.txt`]: '' })
+    expect((await app.ask(paneId, 'start', { folder: copy.root })).text).toContain('ГОТОВО')
+    expect(main.has(`${paneId}.txt`)).toBe(true)
+    await app.ask(paneId, 'done')
+  }
+})
+
 test('work in the worktree to which Codex has moved a forked conversation is never taken for released', async () => {
   const { main, app } = await openProject()
   const copy = await app.launch('pane-a')
