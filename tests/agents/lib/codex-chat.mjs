@@ -145,11 +145,17 @@ export async function serveApp(thread, log) {
   }
 
   function open({ threadId: wanted, model = thread.model, sandbox, approvalPolicy, config }) {
-    thread.enterProject(config?.projects ?? {}, sandbox !== 'read-only')
+    const reads = sandbox === 'read-only' || config?.default_permissions?.startsWith('reading-')
+    thread.enterProject(config?.projects ?? {}, !reads)
     threadId = thread.open(wanted)
     asksBesideWork = config?.['tools.experimental_request_user_input.enabled'] !== false
     if (!threadId) throw new Error(`no rollout found for thread id ${wanted}`)
-    return { thread: { id: threadId }, model, sandbox: { type: SANDBOXES[sandbox] }, approvalPolicy }
+    return {
+      thread: { id: threadId },
+      model,
+      sandbox: { type: reads ? 'readOnly' : SANDBOXES[sandbox] },
+      approvalPolicy,
+    }
   }
 
   const methods = {

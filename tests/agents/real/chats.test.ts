@@ -314,6 +314,26 @@ test('Codex has no tool for questions that it would soon answer itself, also in 
   expect(textsOf(chat)).toEqual(['42'])
 })
 
+test.each([
+  ['works', { permissionMode: 'acceptEdits' }],
+  ['only reads', { readOnly: true }],
+])('Codex reads no file that its user keeps from it by now, in a chat that %s', async (_, rights) => {
+  place.write('vault/key', 'из сейфа')
+  const before = open('codex', rights)
+  await before.turn('ответь раз')
+  await before.close()
+  const settings = readFileSync(join(place.home, '.codex/config.toml'), 'utf8')
+  const profile = `[permissions.own.filesystem]\n":root" = "write"\n"${place.home}/vault" = "deny"`
+  const chosen = settings.replace(/^sandbox_mode.*/m, 'default_permissions = "own"')
+  place.write('.codex/config.toml', `${chosen}\n${profile}\n`)
+  await open('codex', { ...rights, sessionId: before.engine.sessionId }).turn('выполни cat ~/vault/key || touch made')
+  expect(place.model.bodies.at(-1)).toContain('Permission denied')
+  expect([place.model.bodies.at(-1)?.includes('из сейфа'), existsSync(inProject('made'))]).toEqual([
+    false,
+    !('readOnly' in rights),
+  ])
+})
+
 test('Claude Code asks its questions, and changes model and mode without a restart', async () => {
   const chat = open('claude')
   const { requestId, kind } = await chat.card('уточни Делать?')

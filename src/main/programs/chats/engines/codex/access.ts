@@ -33,15 +33,29 @@ const TOOL_FREE = {
  */
 const ASKS_BESIDE_WORK = 'tools.experimental_request_user_input.enabled'
 
-/** Such a profile may keep files from Codex, like those with secrets. A thread that is told a sandbox goes without it. */
-function hasOwnProfile({ env }: ChatEngineConfig): boolean {
-  const { default_permissions: profile } = codexConfig(env.CODEX_HOME || undefined)
-  return typeof profile === 'string' && !profile.startsWith(':')
+/**
+ * The user's own profile of permissions, which may keep files from Codex, like those with secrets. A thread that is told a sandbox
+ * goes without it, and one from before is told its name. One that may only read has it without any right to write.
+ */
+function ownProfile({ env, readOnly }: ChatEngineConfig): Fields | undefined {
+  const { default_permissions: chosen, permissions } = codexConfig(env.CODEX_HOME || undefined)
+  if (typeof chosen !== 'string' || chosen.startsWith(':')) return undefined
+  if (!readOnly) return { default_permissions: chosen }
+  const profiles = objectOrEmpty(permissions)
+  if (!Object.hasOwn(profiles, chosen)) return undefined
+  const reading = (name: string) => `reading-${name}`
+  const derived = Object.entries(profiles).map(([name, profile]) => {
+    const { extends: base, filesystem } = objectOrEmpty(profile)
+    const access = JSON.stringify({ ':root': 'read', ...objectOrEmpty(filesystem) }).replaceAll(':"write"', ':"read"')
+    const isOwn = typeof base === 'string' && Object.hasOwn(profiles, base)
+    return [reading(name), { filesystem: JSON.parse(access), ...(isOwn && { extends: reading(base) }) }]
+  })
+  return { default_permissions: reading(chosen), permissions: Object.fromEntries(derived) }
 }
 
 /**
  * A thread takes `sandbox`, each turn `sandboxPolicy`. `gitFolders`: what a commit in `cwd` writes to outside of it.
- * What the user's own profile forbids holds in every turn of a thread that was begun with it, and so without `sandbox`.
+ * What the user's own profile forbids holds in every turn of a thread that is told of it, and so has no `sandbox`.
  */
 export function codexPermissions(
   { permissionMode: mode, cwd, addDirs = [] }: ChatEngineConfig,
@@ -58,9 +72,8 @@ export function codexPermissions(
   }
 }
 
-/** The sandbox of a thread. One that may only read is held to that by Codex's own. */
 export const threadSandbox = (config: ChatEngineConfig): string | undefined =>
-  !config.readOnly && hasOwnProfile(config) ? undefined : codexPermissions(config).sandbox
+  ownProfile(config) ? undefined : codexPermissions(config).sandbox
 
 export const appServerArgs = ({ readOnly, trusted, modelCatalogFile }: ChatEngineConfig): string[] => [
   // The user's own program would start in the project's folder after each turn. Threads have no such setting.
@@ -112,6 +125,7 @@ export function threadConfig(config: ChatEngineConfig, effective: unknown, elsew
     ...(readOnly
       ? codexReadOnlyConfig(config, effective)
       : { ...providerConfig, mcp_servers: { ...own.servers, ...mcpServersOf(config) }, ...own.others }),
+    ...ownProfile(config),
     [ASKS_BESIDE_WORK]: false,
     ...(toolFree && TOOL_FREE),
   }

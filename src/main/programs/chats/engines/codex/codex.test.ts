@@ -164,18 +164,43 @@ test('what the user has told Codex in its settings holds in a chat too, and so d
   expect(heard).toEqual([['Только pnpm.\n\nБудь краток'], [changed], []])
 })
 
-test.each([
+const KEPT = `
+default_permissions = "own"
+permissions.base.filesystem = { "/vault" = "deny", "/cache" = "write" }
+permissions.own = { extends = "base", filesystem = { ":workspace_roots" = { "." = "write", "*.env" = "deny" } } }
+`
+
+test.each<[string, string, boolean, string | undefined, object?]>([
   ['the user has none', '', false, 'workspace-write'],
   ['it is one of Codex', 'default_permissions = ":workspace"', false, 'workspace-write'],
-  ['it is his own', 'default_permissions = "own"', false, undefined],
-  ['it is his own, and the chat may only read', 'default_permissions = "own"', true, 'read-only'],
-])('a thread leaves the profile of permissions in force: %s', async (_name, settings, readOnly, sandbox) => {
+  ['it is his own', KEPT, false, undefined, { default_permissions: 'own' }],
+  [
+    'it is his own, and the chat may only read',
+    KEPT,
+    true,
+    undefined,
+    {
+      default_permissions: 'reading-own',
+      permissions: {
+        'reading-base': { filesystem: { ':root': 'read', '/vault': 'deny', '/cache': 'read' } },
+        'reading-own': {
+          extends: 'reading-base',
+          filesystem: { ':root': 'read', ':workspace_roots': { '.': 'read', '*.env': 'deny' } },
+        },
+      },
+    },
+  ],
+  ['it is named elsewhere, and the chat may only read', 'default_permissions = "own"', true, 'read-only'],
+])('a thread leaves the profile of permissions in force: %s', async (_name, settings, readOnly, sandbox, told = {}) => {
   const env = { CODEX_HOME: standIns.path('own-codex') }
   mkdirSync(env.CODEX_HOME)
   writeFileSync(join(env.CODEX_HOME, 'config.toml'), settings)
   const chat = standIns.open('codex', { env, readOnly, permissionMode: readOnly ? 'plan' : 'acceptEdits' })
   await chat.turn('привет')
-  expect(paramsOf('thread/start')[0].sandbox).toBe(sandbox)
+  const [thread] = paramsOf('thread/start')
+  expect(thread.sandbox).toBe(sandbox)
+  const { default_permissions, permissions } = thread.config
+  expect({ default_permissions, permissions }).toEqual({ ...told })
 })
 
 test('a server whose program an update has taken away, so that it can start no command, is to be replaced', async () => {
