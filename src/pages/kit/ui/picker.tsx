@@ -11,16 +11,19 @@ interface PickerProps<T extends string> {
   disabled?: boolean
 }
 
+/** The page is a reduced copy of itself. */
+const isScaled = (): boolean => window.outerWidth < window.innerWidth
+
 /**
- * Opens the list of a `<select>` when the button is let go, not at once. In a scaled window the browser draws the list over
- * the control, and the end of the same press would choose what lies there.
+ * Opens the list of a `<select>` in a scaled window when the button is let go, not at once: the browser may draw the list over
+ * the control there, and the end of the same press would choose what lies there.
  */
 export function useOpenOnRelease() {
   // A choice with the pointer sends the control a click of its own.
   const pressed = useRef(false)
   return {
     onMouseDown(event: MouseEvent<HTMLSelectElement>) {
-      if (event.button !== 0 || !('showPicker' in event.currentTarget)) return
+      if (event.button !== 0 || !isScaled() || !('showPicker' in event.currentTarget)) return
       event.preventDefault()
       event.currentTarget.focus()
       pressed.current = true

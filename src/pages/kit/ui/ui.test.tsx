@@ -2,7 +2,7 @@
 
 import { fireEvent, screen } from '@testing-library/react'
 import { act, useState } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { watchKeyboard } from '#pages/kit/keyboard'
 import {
   areaCovers,
@@ -469,13 +469,18 @@ test.each([
   if (isCut) await act(async () => button('Закрыть').click())
 })
 
-test('the list of a picker opens when the button is let go, and not again after a choice', async () => {
+test('in a scaled window the list of a picker opens when the button is let go, and not again after a choice', async () => {
   const showPicker = vi.fn()
   const options = [{ value: 'ask', label: 'спрашивать' }]
   await renderPage(<Picker label="Права" value="ask" options={options} onChange={() => {}} />)
   const list = screen.getByLabelText('Права')
   Object.assign(list, { showPicker })
 
+  onTestFinished(() => void vi.unstubAllGlobals())
+  vi.stubGlobal('outerWidth', window.innerWidth)
+  expect(fireEvent.mouseDown(list)).toBe(true)
+  fireEvent.click(list)
+  vi.stubGlobal('outerWidth', window.innerWidth / 2)
   const isLeftToBrowser = fireEvent.mouseDown(list)
   expect([isLeftToBrowser, document.activeElement, showPicker.mock.calls.length]).toEqual([false, list, 0])
   fireEvent.click(list)
