@@ -39,12 +39,21 @@ test.each([
   ['Enter your API key', ['value'], ['value']],
   ['Введите ключ доступа', ['value'], ['value']],
   ['Введите API-ключ', ['value'], ['value']],
+  ['Enter your AWS access key', ['value'], ['value']],
+  ['Введите секретный ключ', ['value'], ['value']],
+  ['Enter the issue key', ['value'], []],
   ['Как назвать ветку?', ['value'], []],
   ['Введите имя и пароль', ['name', 'password'], ['password']],
 ])('of the answers to "%s" in the fields %j these stay secret: %j', (message, names, secret) => {
   const properties = Object.fromEntries(names.map((name) => [name, { type: 'string' }]))
   const questions = elicitedQuestions('shop', message, { properties })
   expect(questions.flatMap((question) => (question.secret ? question.id : []))).toEqual(secret)
+})
+
+test('the choice between keys is no secret: the chat remembers it', () => {
+  const properties = { value: { type: 'string', enum: ['prod', 'staging'] } }
+  const [question] = elicitedQuestions('shop', 'Which API key shall I renew?', { properties })
+  expect(question?.secret).toBeUndefined()
 })
 
 test('what asks for no more than a consent or a visit can be answered, too', () => {

@@ -41,9 +41,12 @@ export function elicitedQuestions(server: string, message: string, schema: unkno
   // Of a single field, which many servers just call "value", only the message may say that it is a key.
   const about = fields.length === 1 ? message : ''
   const questions = fields.map(({ id, field }): ChatQuestion => {
-    const labels = [...choicesOf(field).keys(), ...(required.includes(id) ? [] : [SKIP])]
+    const choices = [...choicesOf(field).keys()]
+    const labels = [...choices, ...(required.includes(id) ? [] : [SKIP])]
     const asked = [textOnly(field.title) ?? id, textOnly(field.description)].filter(Boolean).join(': ')
-    const secret = field.type === 'string' && [id, asked, about].some(namesSecret) ? true : undefined
+    // Which key is meant is none itself.
+    const isTyped = field.type === 'string' && choices.length === 0
+    const secret = isTyped && [id, asked, about].some(namesSecret) ? true : undefined
     const options = labels.map((label) => ({ label }))
     return { id, question: asked, options, multiSelect: field.type === 'array', secret }
   })
