@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -13,15 +13,28 @@ const FILES = {
   codex: `sessions/2027/01/02/rollout-2027-01-02T10-00-00-${ID}.jsonl`,
 }
 
-test.each<[string, 'claude' | 'codex', { copied?: string; linked?: true; env?: object; logins?: string[] }, string?]>([
+interface Case {
+  copied?: string
+  linked?: true
+  env?: object
+  logins?: string[]
+  /** of the work, when that is no longer where the session began */
+  cwd?: string
+}
+
+/** Expected is the session, and what else is beside it then. */
+test.each<[string, 'claude' | 'codex', Case, ...string[]]>([
   ['goes along', 'claude', {}, 'one\ntwo\n'],
   ['goes along', 'codex', {}, 'one\ntwo\n'],
   ['takes the place of an older copy', 'claude', { copied: 'one\n' }, 'one\ntwo\n'],
+  ['leaves the turns that only the copy has beside it', 'claude', { copied: 'one\n2\n' }, 'one\ntwo\n', 'one\n2\n'],
+  ['leaves the turns that only the copy has beside it', 'codex', { copied: 'one\n2\n' }, 'one\ntwo\n', 'one\n2\n'],
+  ['goes along from the folder where it began', 'claude', { cwd: '/work-copy' }, 'one\ntwo\n'],
   ['stays where it has gone on since', 'claude', { copied: 'one\ntwo\nthree\n' }, 'one\ntwo\nthree\n'],
   ['stays where a link leads to the former folder', 'claude', { linked: true }, 'one\ntwo\n'],
   ['stays with a chat that has an account of its own', 'codex', { env: { CODEX_HOME: '/account' } }],
   ['stays when somebody else is signed in there', 'codex', { logins: ['one', 'other'] }],
-])('a session %s once the user has named another folder for %s', async (_, engine, how, expected) => {
+])('a session %s once the user has named another folder for %s', async (_, engine, how, ...expected) => {
   const folder = mkdtempSync(join(tmpdir(), 'former-'))
   onTestFinished(async () => {
     vi.unstubAllEnvs()
@@ -42,7 +55,9 @@ test.each<[string, 'claude' | 'codex', { copied?: string; linked?: true; env?: o
     write(join([former, present][at]!, 'auth.json'), JSON.stringify({ tokens: { account_id } }))
   await learnShellHomes({ CLAUDE_CONFIG_DIR: present, CODEX_HOME: present })
 
-  await takeSessionAlong({ engine, nativeSessionId: ID, cwd: '/work' } as ChatMeta, { ...how.env })
-  const path = join(present, FILES[engine])
-  expect(existsSync(path) ? readFileSync(path, 'utf8') : undefined).toBe(expected)
+  await takeSessionAlong({ engine, nativeSessionId: ID, cwd: how.cwd ?? '/work' } as ChatMeta, { ...how.env })
+  const place = dirname(join(present, FILES[engine]))
+  const names = existsSync(place) ? readdirSync(place) : []
+  const inOrder = [...names.filter((name) => name.includes(ID)), ...names.filter((name) => !name.includes(ID))]
+  expect(inOrder.map((name) => readFileSync(join(place, name), 'utf8'))).toEqual(expected)
 })
