@@ -5,7 +5,10 @@ import { codexSignedInAs, hasOtherCodexLogin, homesBefore, isDefaultProfile, pro
 import { locateClaudeSession, resetClaudeSessionCache, SESSION_STORES, sessionRegistry } from '#main/programs/sessions'
 import type { ChatMeta } from '#shared/programs/chats'
 
-type Conversation = Pick<ChatMeta, 'engine' | 'nativeSessionId' | 'cwd'>
+interface Conversation extends Pick<ChatMeta, 'engine' | 'nativeSessionId' | 'cwd'> {
+  /** The shell of a pane may name another folder to the program than the one that was asked. It finds its session in both. */
+  inPane?: boolean
+}
 
 /** Both may have gone on since the folder was copied. Turns that only the shorter one has stay as a session of their own. */
 async function keepApart(shorter: string, longer: string, id: string) {
@@ -20,7 +23,8 @@ async function keepApart(shorter: string, longer: string, id: string) {
  * The user may have given the program another folder since the chat or pane was last at work: its session goes along. Where he has
  * copied the former one, the copy has the conversation only up to that day. `env`: with which the program will run.
  */
-async function moveSession({ engine, nativeSessionId: id, cwd }: Conversation, env: Readonly<Record<string, string>>) {
+async function moveSession(conversation: Conversation, env: Readonly<Record<string, string>>) {
+  const { engine, nativeSessionId: id, cwd, inPane } = conversation
   const { homeVariable, home } = SESSION_STORES[engine]
   const present = home(profileEnv(), cwd)
   const before = homesBefore(engine).filter((place) => place !== present)
@@ -51,7 +55,7 @@ async function moveSession({ engine, nativeSessionId: id, cwd }: Conversation, e
   // A copied list of Codex still names the former file, and the conversation goes on there.
   if (engine !== 'claude') return
   // Claude Code throws old sessions away. What is left here would then be taken for the whole conversation.
-  await rm(longest.path)
+  if (!inPane) await rm(longest.path)
   resetClaudeSessionCache()
 }
 

@@ -104,7 +104,8 @@ test('a Claude Code pane goes on with its conversation once the user has named a
   const present = join(home, 'dots')
   await learnShellHomes({ CLAUDE_CONFIG_DIR: present })
   await located(present, home, 'claude', SESSION)
-  expect(existsSync(join(present, transcript))).toBe(true)
+  // Its shell may be another one, which still names the former folder.
+  expect([present, join(home, '.claude')].map((place) => existsSync(join(place, transcript)))).toEqual([true, true])
 })
 
 test('a Codex pane that took the file after a step back for its session goes on with that session', async () => {

@@ -114,7 +114,7 @@ export function createLocateStage({ notePane, fileOf }: LocateStageDeps) {
       // Codex gets a copy of its own when its account is chosen.
       if (options.agent === 'claude' && options.resume) {
         const { agentSessionId: nativeSessionId, cwd = '' } = options
-        await takeSessionAlong({ engine: 'claude', nativeSessionId, cwd }, launch.extras.env)
+        await takeSessionAlong({ engine: 'claude', nativeSessionId, cwd, inPane: true }, launch.extras.env)
       }
       // The program would go on elsewhere than it knows.
       options.cwd = (await movedTo(launch).catch(() => undefined)) ?? options.cwd
