@@ -169,14 +169,55 @@ test('another place in the layout keeps the terminal, its scroll position and it
   expect(await page.evaluate(() => [main.watched, main.resized])).toEqual([['+p1'], []])
 })
 
+function removeGpu() {
+  const { prototype } = HTMLCanvasElement
+  const { getContext } = prototype
+  prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: []) {
+    return kind === 'webgl2' ? null : getContext.call(this, kind, ...rest)
+  } as typeof getContext
+}
+
+test('without a graphics card a cursor of each shape blinks, nothing is animated, and no letters are drawn for it', async () => {
+  await page.addInitScript(removeGpu)
+  await page.reload()
+  const letters = await page.evaluateHandle(() => {
+    const drawn = { count: 0 }
+    const { prototype } = CanvasRenderingContext2D
+    const { getImageData } = prototype
+    prototype.getImageData = function (...args) {
+      drawn.count++
+      return getImageData.apply(this, args)
+    }
+    return drawn
+  })
+  await page.evaluate(() => show({}))
+  await programStarts(page)
+  await page.locator('.xterm-helper-textarea').focus()
+  const blinking = async (shape: string) => {
+    await page.keyboard.press('a')
+    return page.evaluate(async (shape) => {
+      const looks = new Set<string>()
+      let animated = 0
+      for (const end = performance.now() + 1500; performance.now() < end; ) {
+        await new Promise(requestAnimationFrame)
+        const cursor = document.querySelector(`.xterm-cursor-${shape}`)
+        if (!cursor) continue
+        const { backgroundColor, borderBottomStyle, boxShadow } = getComputedStyle(cursor)
+        looks.add([backgroundColor, borderBottomStyle, boxShadow].join())
+        animated += document.getAnimations().filter(({ playState }) => playState === 'running').length
+      }
+      return { looks: looks.size, animated }
+    }, shape)
+  }
+  for (const [shape, number] of Object.entries({ block: 1, underline: 3, bar: 5 })) {
+    await print(page, `\x1b[${number} q`)
+    await expect.poll(() => blinking(shape), LIMIT).toEqual({ looks: 2, animated: 0 })
+  }
+  expect(await letters.evaluate(({ count }) => count)).toBe(0)
+})
+
 test.each([true, false])('a closed terminal leaves nothing in the page (with a graphics card: %s)', async (hasGpu) => {
-  await page.evaluate((hasGpu) => {
-    const { prototype } = HTMLCanvasElement
-    const { getContext } = prototype
-    prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: []) {
-      return kind === 'webgl2' && !hasGpu ? null : getContext.call(this, kind, ...rest)
-    } as typeof getContext
-  }, hasGpu)
+  if (!hasGpu) await page.evaluate(removeGpu)
   const session = await page.context().newCDPSession(page)
   const listeners = async () => {
     const { result } = await session.send('Runtime.evaluate', { expression: 'window' })

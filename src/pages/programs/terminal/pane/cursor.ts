@@ -3,11 +3,12 @@ import { CURSOR_BLINK_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 
 /**
- * While anything on the page is animated, the echo of a key is not drawn before the screen's next tick. So the cursor
- * stands still as long as keys follow each other: for the half of its beat in which it shows anyway.
+ * Without a GPU the widget's cursor blinks by an animation, and the page works on a frame sixty times a second for two
+ * that differ. While anything is animated, the echo of a key is not drawn before the screen's next tick either. So this
+ * attribute sets the beat: it is there while the cursor does not show.
  */
-const STEADY_CURSOR = 'data-steady-cursor'
-const STEADY_MS = 500
+const HIDDEN_CURSOR = 'data-hidden-cursor'
+const HALF_BEAT_MS = 500
 
 /** Focus and blinking of the active pane. Returns what takes a change of it. */
 export function followFocus(core: PaneCore): (active: boolean) => void {
@@ -16,33 +17,28 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
   let active = false
   let leaveHome = () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
-  let steadyTimer: ReturnType<typeof setTimeout> | undefined
+  let beat: ReturnType<typeof setInterval> | undefined
 
+  const standStill = (): void => {
+    clearTimeout(timer)
+    clearInterval(beat)
+    host.removeAttribute(HIDDEN_CURSOR)
+  }
+  /** Begins with the half of the beat in which the cursor shows, so it stands still while keys follow each other. */
   const blink = (): void => {
     if (!active) return
-    clearTimeout(timer)
+    standStill()
     if (!term.options.cursorBlink) term.options.cursorBlink = true
+    beat = setInterval(() => host.toggleAttribute(HIDDEN_CURSOR), HALF_BEAT_MS)
     timer = setTimeout(() => {
+      standStill()
       term.options.cursorBlink = false
     }, CURSOR_BLINK_MS)
   }
-  const holdSteady = (): void => {
-    clearTimeout(steadyTimer)
-    host.toggleAttribute(STEADY_CURSOR, true)
-    steadyTimer = setTimeout(() => host.removeAttribute(STEADY_CURSOR), STEADY_MS)
-  }
-  host.addEventListener(
-    'keydown',
-    () => {
-      blink()
-      holdSteady()
-    },
-    { capture: true, signal },
-  )
+  host.addEventListener('keydown', blink, { capture: true, signal })
 
   core.onEnd(() => {
-    clearTimeout(timer)
-    clearTimeout(steadyTimer)
+    standStill()
     leaveHome()
   })
 
@@ -68,7 +64,7 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
       blink()
     } else {
       leaveHome()
-      clearTimeout(timer)
+      standStill()
       term.options.cursorBlink = false
       term.blur()
     }

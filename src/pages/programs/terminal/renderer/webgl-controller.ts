@@ -8,15 +8,29 @@ let missing = false
 /** Known once a terminal has asked for it. */
 export const isGpuMissing = (): boolean => missing
 
-/** A renderer that finds no GPU stays half made: its timers and its store of glyphs would keep the closed terminal for ever. */
-const isStillMissing = (): boolean => missing && !document.createElement('canvas').getContext('webgl2')
+const newContext = () => document.createElement('canvas').getContext('webgl2')
+
+/** A page that has lost its GPU may have it again. */
+const isStillMissing = (): boolean => missing && !newContext()
+
+let found = false
+
+/**
+ * A renderer that finds no GPU stays half made: it draws all letters for later, and its timers and its store of glyphs
+ * would keep the closed terminal for ever. So the page's first one is made only when there is a GPU.
+ */
+function createAddon(): WebglAddon {
+  if (!found) {
+    const context = newContext()
+    if (!context) throw new Error('WebGL2 not supported')
+    found = true
+    context.getExtension('WEBGL_lose_context')?.loseContext()
+  }
+  return new WebglAddon()
+}
 
 /** Draws a terminal with the GPU as long as the page has a context to spare for it. */
-export function createWebglController(
-  term: Terminal,
-  visible: boolean,
-  createRenderer = (): WebglAddon => new WebglAddon(),
-): WebglController {
+export function createWebglController(term: Terminal, visible: boolean, createRenderer = createAddon): WebglController {
   let renderer: WebglAddon | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Once refused, a terminal never asks again. */
