@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { readlinkSync } from 'node:fs'
+import { existsSync, readlinkSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -16,8 +16,15 @@ import { ORIGIN } from './origin.ts'
 import { killBrowser, LEAVE_TIMEOUT_MS, noteBrowser, takeProfile } from './profile.ts'
 import type { HeldWindow, HoldWindow } from './x11-hold.ts'
 
+/** What a graphics card of any maker shows on a PC, and the one of Windows in its Linux. */
+const GPU_DEVICES = ['/dev/dri', '/dev/nvidiactl', '/dev/dxg']
+
+/** Without one the browser would load a driver that computes all on the processor, and then draw without it. */
+const isWithoutGpu = () => process.platform === 'linux' && process.arch === 'x64' && !GPU_DEVICES.some(existsSync)
+
 /** For every browser that we start: it asks nothing, shows nothing of its own and calls nobody. */
 const QUIET_FLAGS = [
+  ...(isWithoutGpu() ? ['--disable-gpu'] : []),
   '--no-first-run',
   '--no-default-browser-check',
   '--noerrdialogs',
