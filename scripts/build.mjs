@@ -13,10 +13,17 @@ const common = { root, configFile: false, logLevel: 'warn', publicDir: false }
 /** An index only names what its folder offers: whoever imports a name from it loads that module, not all of them. */
 const INDEX_IS_PURE = { test: /[\\/]src[\\/].*[\\/]index\.ts$/, sideEffects: false }
 
-/** Programs that run in Node: their packages stay outside the bundle. */
+/**
+ * CommonJS that the application loads at its start. Outside the bundle Node would first search its text for what it
+ * exports, which takes the processor longer than loading it.
+ */
+const WANTED_AT_START = ['@xterm/addon-serialize', '@xterm/addon-unicode11', '@xterm/headless']
+
+/** Programs that run in Node: their other packages stay outside the bundle. */
 function buildPrograms() {
   return bundle({
     ...common,
+    ssr: { noExternal: WANTED_AT_START },
     build: {
       ssr: true,
       target: 'node20',
