@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import WebSocket from 'ws'
+import type { WebSocket } from 'ws'
 import type { CommunityPass } from '#main/online/account'
 import { createEvents, messageOf, objectOrEmpty, textOnly, textOrEmpty } from '#shared/base'
 import type { RtFrame, RtStatus } from '#shared/online/community'
@@ -129,7 +129,8 @@ export class RtClient {
   }
 
   private get isOnline(): boolean {
-    return this.current.state === 'online' && this.socket?.readyState === WebSocket.OPEN
+    const { socket } = this
+    return this.current.state === 'online' && socket !== undefined && socket.readyState === socket.OPEN
   }
 
   private setStatus(status: RtStatus) {
@@ -143,8 +144,9 @@ export class RtClient {
     const { socket } = this
     this.socket = undefined
     this.failPending()
-    if (socket?.readyState === WebSocket.CONNECTING) socket.terminate()
-    else socket?.close(1000, reason)
+    if (!socket) return
+    if (socket.readyState === socket.CONNECTING) socket.terminate()
+    else socket.close(1000, reason)
   }
 
   private failPending() {

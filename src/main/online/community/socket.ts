@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net'
-import WebSocket from 'ws'
+import type { WebSocket } from 'ws'
 import { connectToService, networkReason } from '#main/base/http'
 import { objectOnly, parsedOrNothing } from '#shared/base'
 
@@ -34,6 +34,8 @@ function holdBackFloods(socket: WebSocket) {
 /** A socket that is being opened. Rejects when that can't even be tried. */
 export async function openSocket(address: string): Promise<WebSocket> {
   if (!URL.canParse(address)) throw new Error('Неверный адрес сервера')
+  // Each start asks for a pass, and whoever isn't signed in gets none.
+  const { WebSocket } = await import('ws')
   const bySystemProxy = await connectToService(address).catch((error) => {
     throw new Error(`Нет связи с сервером: ${networkReason(error)}`)
   })
