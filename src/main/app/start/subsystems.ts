@@ -193,7 +193,16 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   const trees = treesInThread(dist)
   const copies = add(
-    createCopies({ shell, stored, terminals, harness, trees, continuation, trash: systemOpener.moveToTrash }),
+    createCopies({
+      shell,
+      stored,
+      terminals,
+      harness,
+      trees,
+      continuation,
+      conversations,
+      trash: systemOpener.moveToTrash,
+    }),
   )
   const extensions = add(
     createExtensions({

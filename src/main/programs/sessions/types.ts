@@ -133,6 +133,11 @@ export interface SessionStore {
   changesFiles?: true
   /** A session is opened in the folder in which it was made, wherever the program is started. */
   keepsFolder?: true
+  /**
+   * Where the session's next turn works. Its program goes there when the user chooses it in the program's own list, and its process
+   * stays where it is; missing where that goes along.
+   */
+  folderOf?(sessionId: string, home: string): Promise<string | undefined>
   /** Where the session goes on, out of the context's folder: the user has moved it there by a command, or begun it there. */
   movedTo?(sessionId: string, ctx: Pick<AdapterContext, 'home' | 'cwd'>): Promise<string | undefined>
 }

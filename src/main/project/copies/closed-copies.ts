@@ -1,7 +1,9 @@
+import { realpath } from 'node:fs/promises'
+import type { PaneLinks } from '#main/programs/conversations'
 import type { Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
 import type { serialQueues } from '#shared/base'
-import { onAnsweringDisks } from '#shared/platform'
+import { isInside, onAnsweringDisks } from '#shared/platform'
 import { adoptTrust, forgetCopiesForClaude } from './claude-trust.ts'
 import type { Contents } from './contents/contents.ts'
 import { removeDoubledReferences } from './doubled-references.ts'
@@ -24,6 +26,7 @@ interface ClosedCopiesDeps {
   contents: Contents
   panes: KnownPanes
   terminals: Pick<Terminals, 'has'>
+  conversations: { panes: Pick<PaneLinks, 'folderOf'> }
   trash: Trash
   removed(paneId: string): void
   /** By pane id. In its turn no program is started in the pane's copy. */
@@ -70,6 +73,18 @@ export class ClosedCopies {
     return !panes.has(paneId) && !terminals.has(paneId)
   }
 
+  /** Another pane has gone on there with a conversation, as the user is told to when two panes have it open. */
+  private async goesOn({ paneId, copy }: PaneCopy): Promise<boolean> {
+    const { panes, conversations } = this.deps
+    // Some programs name the folder behind a link.
+    const places = [copy, await realpath(copy)]
+    for (const pane of panes.saved()) {
+      const folder = pane.id !== paneId && (await conversations.panes.folderOf(pane))
+      if (folder && places.some((place) => isInside(place, folder))) return true
+    }
+    return false
+  }
+
   /** Also panes that have shared the main folder are in the registry. */
   private forgetWithoutCopy(): void {
     const { registry, removed } = this.deps
@@ -95,7 +110,7 @@ export class ClosedCopies {
     const { title, closedAt } = copy
     copy.title ??= panes.titleOf(paneId)
     copy.closedAt ??= at
-    const outcome = await removePaneCopy(copy, contents.onlyHere, trash)
+    const outcome = await removePaneCopy(copy, contents.onlyHere, trash, () => this.goesOn(copy))
     if (outcome === 'gone') {
       removed(paneId)
       await register(paneId, undefined)

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { withDeadline } from '#shared/base'
 import { byLink, isInside, requireDisk } from '#shared/platform'
-import type { LoadedState } from '#shared/window/state'
+import type { LoadedState, Pane } from '#shared/window/state'
 
 /** The disk of another workspace may not answer. */
 const DISK_MS = 1000
@@ -80,6 +80,10 @@ export class KnownPanes {
   /** Where the panes work. */
   folders(): ReadonlySet<string> {
     return new Set(this.workspaces.flatMap(({ panes }) => panes.flatMap(({ id }) => this.folderOf(id) ?? [])))
+  }
+
+  saved(): readonly Pane[] {
+    return this.workspaces.flatMap(({ panes }) => panes)
   }
 
   /** A workspace or a pane has its folder there. */

@@ -46,6 +46,18 @@ test.each(['claude', 'codex', 'custom'])(
   },
 )
 
+test('the copy of a closed pane stays while another one goes on there with a conversation from its program’s own list', async () => {
+  const { app } = await openProject()
+  const [former] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  app.wentTo['pane-b'] = former.path('.')
+  await app.closeAll(['pane-b'])
+  expect(former.has('.')).toBe(true)
+  // He has gone on with another conversation since.
+  app.wentTo['pane-b'] = former.path('../gone')
+  await app.closeAll(['pane-b'])
+  expect(former.has('.')).toBe(false)
+})
+
 /** Root may delete everything, and Windows knows no such folders. */
 test.runIf(process.getuid?.())('nothing that can’t be deleted makes work of a released copy', async () => {
   const { main, app } = await openProject({ 'src/a.ts': '' })

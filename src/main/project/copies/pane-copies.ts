@@ -4,6 +4,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { activatedIn, gitFailure, knowsAuthor, type OwnStep, originOf } from '#main/base/git'
 import { IN_COPY } from '#main/base/processes'
+import type { PaneLinks } from '#main/programs/conversations'
 import { claudeProjectKey, locateClaudeSession } from '#main/programs/sessions'
 import type { Launch, SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
@@ -46,6 +47,7 @@ export interface PaneCopiesDeps {
   contents: Contents
   panes: KnownPanes
   terminals: Pick<Terminals, 'has' | 'notePane'>
+  conversations: { panes: Pick<PaneLinks, 'folderOf'> }
   trash: Trash
   /** The pane works in this folder from now on. */
   moved(paneId: string, cwd: string): void

@@ -268,9 +268,9 @@ export class ReleaseQueue {
   }
 
   /**
-   * The copy of another pane in which the agent is at work, if something there isn't released: Claude Code and OpenCode go
-   * there with a conversation that the user has chosen in their own lists. Two panes can have one copy: when one went on in the
-   * other's, and that was opened again.
+   * The copy of another pane in which the agent is at work, if something there isn't released: agent programs go there with a
+   * conversation that the user has chosen in their own lists. Two panes can have one copy: when one went on in the other's, and
+   * that was opened again.
    */
   private async othersWorkAt(own: PaneCopy | undefined, folder: string): Promise<PaneCopy | undefined> {
     const top = folder && (await topLevelOrNone(folder).catch(() => ''))

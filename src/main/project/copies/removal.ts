@@ -217,12 +217,14 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
 
 /**
  * A copy of which it is not certain that all its work is released stays. `hasWork`: until that is released, and no program is at
- * work there or to be started; `kept`: it couldn't be looked through or removed now.
+ * work there or to be started; `kept`: it couldn't be looked through or removed now, or a program works
+ * there whose own folder is another (`goesOn`).
  */
 export async function removePaneCopy(
   paneCopy: PaneCopy,
   onlyHere: Contents['onlyHere'],
   trash: Trash,
+  goesOn: () => Promise<boolean>,
 ): Promise<'gone' | 'hasWork' | 'kept'> {
   const { repo, copy, branch } = paneCopy
   if (!existsSync(copy)) {
@@ -236,6 +238,7 @@ export async function removePaneCopy(
     await excludeServiceFiles(repo)
     if (!(await isReleased(paneCopy)) || (await programsIn(copy)).length > 0 || (await isScheduled(copy)))
       return 'hasWork'
+    if (await goesOn()) return 'kept'
     await withGitWrite(repo, async () => {
       // The wait for the lock may have been long.
       if (!(await isReleased(paneCopy))) return

@@ -3,6 +3,7 @@ import { basename, join, relative } from 'node:path'
 import { bringBackTakenOut, hooksEnvironment, whenUnlocked } from '#main/base/git'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Continuation } from '#main/programs/continuation'
+import type { PaneLinks } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { Trash } from '#main/project/files'
@@ -47,11 +48,13 @@ export interface CopiesDeps {
   harness: Pick<Harness, 'askedBeforeStart' | 'on'>
   trees: TreeCalls
   continuation: Pick<Continuation, 'goesOn'>
+  conversations: { panes: Pick<PaneLinks, 'folderOf'> }
   trash: Trash
 }
 
 /** Each agent of a project works in a copy of its own, and they take turns at releasing into the main folder. */
-export function createCopies({ shell, stored, terminals, harness, trees, continuation, trash }: CopiesDeps) {
+export function createCopies(deps: CopiesDeps) {
+  const { shell, stored, terminals, harness, trees, continuation, conversations, trash } = deps
   const { goesOn } = continuation
   const contents = createContents(trees)
   const packages = taskPackages(trees)
@@ -97,6 +100,7 @@ export function createCopies({ shell, stored, terminals, harness, trees, continu
     contents,
     panes,
     terminals,
+    conversations,
     trash,
     changed,
     moved: (paneId, cwd) => shell.broadcast('parallel:paneCwd', { paneId, cwd }),

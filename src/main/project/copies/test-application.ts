@@ -23,6 +23,7 @@ const copies = createCopies({
   trees: treeCalls,
   trash: async () => {},
   continuation: { goesOn: () => false },
+  conversations: { panes: { folderOf: async () => undefined } },
   terminals: { on: createEvents('terminals').on, has: () => true, notePane() {} },
 } as unknown as CopiesDeps)
 stored.emit('workspacesSaved', { workspaces: [{ id: 'w', root, panes: paneIds.map((id) => ({ id, title: id })) }] })

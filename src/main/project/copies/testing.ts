@@ -33,6 +33,8 @@ export async function startCopies(
   const harness = createEvents<Record<string, unknown[]>>('harness')
   const running = new Set(outlived)
   const notes: string[] = []
+  /** By pane: where its program works, which the user has taken there by a conversation in its own list. */
+  const wentTo: Record<string, string> = {}
   const broadcast = vi.fn()
   const trusts = vi.fn<CopiesDeps['shell']['trusts']>((folder) => isTrusted(folder))
   const answered = vi.fn()
@@ -44,6 +46,7 @@ export async function startCopies(
     trees,
     trash: async (path: string) => renameSync(path, join(homedir(), 'trash')),
     continuation: { goesOn: (paneId: string) => resumed.includes(paneId) },
+    conversations: { panes: { folderOf: async ({ id }: { id: string }) => wentTo[id] } },
     terminals: {
       on: terminals.on,
       has: (paneId: string) => running.has(paneId),
@@ -93,6 +96,7 @@ export async function startCopies(
       harness.emit('claudeHook', { paneId, event: 'SessionStart', source: 'resume', sessionId }),
     remove: (paneId: string) => terminals.emit('removed', paneId),
     running,
+    wentTo,
     save,
     exit,
     changeProject: copies.changeProject,

@@ -1,4 +1,5 @@
 import { HOME_VARIABLES } from '#main/base/platform'
+import { SESSION_STORES } from '#main/programs/sessions'
 import { newConversationId } from '#shared/programs/canon'
 import {
   type ConversationLink,
@@ -8,6 +9,7 @@ import {
 } from '#shared/programs/conversations'
 import { providerOfPane } from '#shared/programs/sessions'
 import type { SpawnOptions } from '#shared/programs/terminals'
+import type { Pane } from '#shared/window/state'
 import type { SessionLists } from '../list/session-lists.ts'
 import { derivedConversationId, entryOf, homeIn, nativeOf, sameSession } from '../providers.ts'
 import { seeFile } from '../store/link-rules.ts'
@@ -147,6 +149,17 @@ export function createPaneLinks(deps: PaneLinkDeps) {
   return {
     paneSession: (paneId: string): Readonly<PaneLink> | undefined => panes.get(paneId),
     holderOf,
+
+    /**
+     * Where a saved pane's next turn works, when its program has gone there with a conversation that the user chose in that
+     * one's own list. See `folderOf` in `SessionStore`.
+     */
+    async folderOf(pane: Pane): Promise<string | undefined> {
+      const provider = providerOfPane(pane)
+      if (!provider || !pane.agentSessionId) return undefined
+      const { home, folderOf } = SESSION_STORES[provider]
+      return folderOf?.(pane.agentSessionId, home(panes.get(pane.id)?.storeEnv ?? {}, pane.cwd ?? ''))
+    },
 
     /** Resolves when the registry knows of the panes linked and unlinked so far. */
     settled: () => Promise.all(underWay),

@@ -1,9 +1,11 @@
-import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { appendFileSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { SESSION_STORES } from '#main/programs/sessions'
 import { isHandshake } from '#shared/programs/canon'
 import type { SpawnOptions } from '#shared/programs/terminals'
+import type { PaneKind } from '#shared/window/state'
 import { createWorld, PROJECT } from '../test-world.ts'
 import { appendRecords, claudeTurn, spokenTexts } from '../testing.ts'
 import { sanitizeHandoffRequest } from './request.ts'
@@ -90,6 +92,43 @@ test('a pane holds its conversation while it lives, and passes its turns on when
   options.autoSync = true
   await end('p1')
   expect([(await conversations.getLink(OWN))?.paneId, spokenTexts(path).at(-1)]).toEqual([undefined, 'о2'])
+})
+
+test('a saved pane works where its Codex or OpenCode has gone with a conversation from its own list', async () => {
+  const { start, panes, home } = withPanes()
+  const id = '01a2d77a-dcf0-7d83-a779-80f600652da9'
+  const folderOf = (agent: PaneKind, agentSessionId: string, customCommand?: string) =>
+    panes.folderOf({ id: 'p1', title: '', agent, agentSessionId, customCommand, cwd: PROJECT })
+
+  const rollout = join(home, 'work/sessions/2027/01/02', `rollout-2027-01-02T17-38-03-${id}.jsonl`)
+  const record = (type: string, cwd: string) => `${JSON.stringify({ type, payload: { cwd } })}\n`
+  mkdirSync(dirname(rollout), { recursive: true })
+  writeFileSync(rollout, record('session_meta', '/copy-1'))
+  await start('p1', { agent: 'codex', agentSessionId: id }, { CODEX_HOME: join(home, 'work') })
+  expect(await folderOf('codex', id)).toBe('/copy-1')
+  appendFileSync(rollout, record('turn_context', '/copy-2') + record('event_msg', '/x'))
+  expect(await folderOf('codex', id)).toBe('/copy-2')
+
+  const [first, second] = ['ses_d2885d9e0ffedbB2kXrBQRGXD3', 'ses_d2885bc08ffe6mwUWp8GV97Y8j']
+  await start('p1', { agent: 'custom', customCommand: 'opencode' }, { XDG_DATA_HOME: home })
+  expect(await folderOf('custom', first, 'opencode')).toBeUndefined()
+  mkdirSync(join(home, 'opencode'), { recursive: true })
+  const store = new Database(join(home, 'opencode/opencode.db'))
+  for (const [table, session] of [
+    ['session', first],
+    ['session_v2', second],
+  ]) {
+    store.exec(
+      `CREATE TABLE ${table} (id TEXT, directory TEXT); INSERT INTO ${table} VALUES ('${session}', '/${table}')`,
+    )
+  }
+  store.close()
+  expect([await folderOf('custom', first, 'opencode'), await folderOf('custom', second, 'opencode')]).toEqual([
+    '/session',
+    '/session_v2',
+  ])
+  // Its process goes along.
+  expect(await folderOf('claude', id)).toBeUndefined()
 })
 
 test('a conversation is listed with the account on which it ran last', async () => {
