@@ -194,7 +194,8 @@ test('a switch for a skill counts in a chat from the next message on, and ends n
     writeFileSync(file, '')
   }
   const { thread, say } = createTestManager()
-  const place = { cwd: home, workspaceId: 'w2' }
+  const place = { cwd: join(home, 'code/shop'), workspaceId: 'w2' }
+  mkdirSync(place.cwd, { recursive: true })
   const chats = [await thread(place), await thread({ ...place, engine: 'codex' })]
   const withServer = await thread({ ...place, engine: 'codex' })
   async function turn(chatId: string) {
@@ -211,6 +212,8 @@ test('a switch for a skill counts in a chat from the next message on, and ends n
   }
   const server = await turn(withServer)
   Object.assign(server, { backgroundWork: async () => ['vite'] })
+  // Somebody makes a repository of a folder above, in which nothing is set up.
+  expect(await whoStartedAnew(() => folderAt(dirname(place.cwd)).git('init'))).toEqual([false, false])
 
   const rule = { mode: 'selected', workspaceIds: ['w1'], paneIds: [] }
   const limit = (rules: object) => writeFileSync(join(home, 'skill-reach.json'), JSON.stringify({ rules }))

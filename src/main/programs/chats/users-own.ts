@@ -94,7 +94,8 @@ const withoutTools = (key: string, value: unknown) => (key === 'tools' ? undefin
 
 /**
  * By program, what the user has set up in its own files or the project's, as by "claude mcp add" or in an editor, and it reads
- * only as it starts: servers, plugins, and what Codex is told and forbidden. The chats of OpenCode have none of that.
+ * only as it starts: servers, plugins, and what Codex is told and forbidden. The chats of OpenCode have none of that. Folders
+ * without any of it don't count: they come and go with a repository around the project.
  */
 export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) => Promise<string>>> = {
   async claude(cwd, home) {
@@ -105,7 +106,7 @@ export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) =
       ...folders.map((folder) => fieldsOf(join(folder, '.mcp.json'))),
     ])
     const plugins = settings.map(({ enabledPlugins }) => enabledPlugins)
-    return JSON.stringify([servers, plugins, ofProject.map(({ mcpServers }) => mcpServers)])
+    return JSON.stringify([servers, plugins, ofProject.map(({ mcpServers }) => mcpServers).filter(Boolean)])
   },
   async codex(cwd, home) {
     const homes = [home, ...(await foldersOfCheckout(cwd)).map((folder) => join(folder, '.codex'))]
@@ -115,6 +116,7 @@ export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) =
         [mcp_servers, plugins, developer_instructions],
         [default_permissions, permissions],
       ])
+      .filter((parts) => parts.flat().some(Boolean))
     return JSON.stringify(setup, withoutTools)
   },
 }
