@@ -29,7 +29,7 @@ import { isInside, isMissing, namesIn, pathKey } from '#shared/platform'
 import { namedFiles } from '#shared/project/git'
 import type { Workspace } from '#shared/window/state'
 import { bringEdits, firstEdits } from './edits.ts'
-import { copyLocation, type PaneCopy } from './pane-copy.ts'
+import { copyLocation, type FormerCopy, type PaneCopy } from './pane-copy.ts'
 import { isOfFormerHistory, reattach } from './reattachment.ts'
 import { entryAt, moveEntry } from './working-tree.ts'
 
@@ -150,7 +150,7 @@ async function checkOut(repo: string, copy: string, branch: string, start: strin
 }
 
 /** Where the copy is to be. One of a project that was moved comes along, if the user has left it behind. */
-async function placeOf(repo: string, paneId: string, former: PaneCopy | undefined) {
+async function placeOf(repo: string, paneId: string, former: FormerCopy | undefined) {
   if (!former) return { ...copyLocation(repo, paneId), links: [], base: undefined, hasMoved: false }
   const copy = join(worktreesDirOf(repo), basename(former.copy))
   const hasMoved = !(await entryAt(copy)) && (await entryAt(former.copy)) !== undefined
@@ -168,7 +168,7 @@ export function createPaneCopy(
   { repo, sub, obstacle }: RepoInfo,
   paneId: string,
   workspaceId: string,
-  known?: PaneCopy,
+  known?: FormerCopy,
 ): Promise<PaneCopy> {
   return withGitTurn(repo, async () => {
     const place = await placeOf(repo, paneId, known)

@@ -46,6 +46,32 @@ test.each(['claude', 'codex', 'custom'])(
   },
 )
 
+test('a conversation of OpenCode, which goes on in its own folder alone, has its copy again after that was released', async () => {
+  const { main, app } = await openProject()
+  const opencode = { agent: 'custom', customCommand: 'opencode' } as const
+  const { root, ...copy } = await app.launch('pane-a')
+  copy.commit({ 'b.txt': 'работа' })
+  await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+  await app.closeAll()
+  expect(copy.has('.')).toBe(false)
+
+  for (const paneId of ['pane-c', 'pane-a']) {
+    app.save([paneId])
+    expect((await app.launch(paneId, { ...reopenedIn(root), ...opencode })).root).toBe(root)
+    expect(copy.read('b.txt')).toBe('работа')
+    copy.write({ [`${paneId}.txt`]: '' })
+    expect((await app.ask(paneId, 'start', { folder: root })).text).toContain('ГОТОВО: твоя работа в основной папке')
+    expect(main.has(`${paneId}.txt`)).toBe(true)
+    await app.ask(paneId, 'done')
+    await app.closeAll()
+    expect(copy.has('.')).toBe(false)
+  }
+  // Others go on anywhere, and get a copy of their own.
+  app.save(['pane-d'])
+  expect((await app.launch('pane-d', reopenedIn(root))).root).not.toBe(root)
+})
+
 test('the copy of a closed pane stays while another one goes on there with a conversation from its program’s own list', async () => {
   const { app } = await openProject()
   const [former] = [await app.launch('pane-a'), await app.launch('pane-b')]

@@ -29,7 +29,7 @@ import {
 } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
 import { aboutMemory, joinMemory } from './memory.ts'
-import { beginningOf, copyLocation, inOwnCopy, type PaneCopy } from './pane-copy.ts'
+import { beginningOf, copyLocation, type FormerCopy, goneCopy, inOwnCopy, type PaneCopy } from './pane-copy.ts'
 import { bringRules } from './project-changes.ts'
 import { HOW_TO_FOLLOW, isAttached, isOfOtherProject } from './reattachment.ts'
 import type { Registry } from './registry.ts'
@@ -88,7 +88,9 @@ export class PaneCopies {
     if (program) await this.takeOver(options)
     const participant = PARTICIPANTS.get(program ?? '')
     // A command of the user's own starts in the folder for which he wrote it.
-    const takesPart = participant?.onlyGoesOn ? registry.copies.has(paneId) : program === options.agent
+    // Its conversation goes on in no other folder.
+    const gone = participant?.onlyGoesOn && !registry.copies.has(paneId) ? goneCopy(options.cwd) : undefined
+    const takesPart = participant?.onlyGoesOn ? registry.copies.has(paneId) || !!gone : program === options.agent
     if (!participant || !takesPart) {
       await this.fillEmptied(options.cwd)
       // OpenCode hears of them without a copy as well.
@@ -100,7 +102,7 @@ export class PaneCopies {
     // The copy in which a conversation began is gone, or another pane works there.
     if (!this.deps.registry.copies.has(paneId) && !inOwnCopy(requested, paneId)) options.cwd = originOf(requested)
     const former = registry.copies.get(paneId)
-    const place = await this.turns.run(paneId, () => this.placeOf(options, participant))
+    const place = await this.turns.run(paneId, () => this.placeOf(options, participant, gone))
     const root = panes.workspace(options.workspaceId)?.root
 
     let news = ''
@@ -215,7 +217,8 @@ export class PaneCopies {
     return this.deps.registry.copies.has(paneId) || inOwnCopy(cwd, paneId)
   }
 
-  private async placeOf(options: SpawnOptions, { resumesInMain }: Participant): Promise<Place> {
+  /** `gone`: a removed copy that is to be made anew. */
+  private async placeOf(options: SpawnOptions, { resumesInMain }: Participant, gone?: FormerCopy): Promise<Place> {
     const { paneId, cwd, freshSession, agentSessionId } = options
     const known = this.deps.registry.copies.get(paneId)
     // Once one copy of a project that was moved has followed it, git finds that project from all of them.
@@ -243,7 +246,7 @@ export class PaneCopies {
       await this.stay(paneId, 'Codex продолжает прежние разговоры в основной папке')
       return info.obstacle ? undefined : 'direct'
     }
-    const { branch } = known ?? copyLocation(info.repo, paneId)
+    const { branch } = known ?? gone ?? copyLocation(info.repo, paneId)
     if (!(await hasBranch(info.repo, branch))) {
       if (info.obstacle) {
         await this.noteFailure(paneId, info.obstacle)
@@ -252,10 +255,10 @@ export class PaneCopies {
       const several = await whyOfSeveral(workspace.root)
       if (several) return this.stay(paneId, several)
     }
-    return this.create(info, options, known)
+    return this.create(info, options, known ?? gone)
   }
 
-  private async create(info: RepoInfo, { paneId, workspaceId }: SpawnOptions, former?: PaneCopy): Promise<Place> {
+  private async create(info: RepoInfo, { paneId, workspaceId }: SpawnOptions, former?: FormerCopy): Promise<Place> {
     this.deps.terminals.notePane(paneId, 'Готовлю этому окну свою копию проекта, чтобы соседние окна не мешали…', 'dim')
     try {
       const copy = await createPaneCopy(info, paneId, workspaceId, former)

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { besideWhich, originOf, worktreesDirOf } from '#main/base/git'
 import { activeProfileId, isDefaultProfile } from '#main/base/platform'
@@ -103,6 +104,19 @@ export const copyLocation = (repo: string, paneId: string) => ({
 /** The folder is, or was, in a copy of this pane's. */
 export const inOwnCopy = (folder: string, paneId: string): boolean =>
   `${pathKey(folder)}${sep}`.includes(`-worktrees${sep}p-${shortId(paneId)}${sep}`)
+
+/** What is known of a copy that is to be made anew in its place. */
+export type FormerCopy = Pick<PaneCopy, 'copy' | 'branch' | 'links'> & Partial<PaneCopy>
+
+const COPY = /^.*-worktrees[\\/]p-([0-9a-f]{12})(?=[\\/]|$)/
+
+/** The pane's copy that was at this place, where its folder is gone and the project is there. */
+export function goneCopy(folder: string): FormerCopy | undefined {
+  const [copy, id] = COPY.exec(folder) ?? []
+  return copy && !existsSync(copy) && existsSync(originOf(copy))
+    ? { copy, branch: `${OF_COPY}${id}`, links: [] }
+    : undefined
+}
 
 /** The copies of a team's roles lie beside their task's. */
 const WORKTREE = /-worktrees[\\/](?:[^\\/]+-worktrees[\\/])*[^\\/]+/
