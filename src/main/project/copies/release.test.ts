@@ -696,10 +696,19 @@ test('the script exits with 0 only on the queue’s own word', async () => {
   expect(await run('done')).toBe('0 ВЫПУЩЕНО')
   answer = [200, '<html>']
   expect(await run()).toBe('1 YeltoCode ответил 200')
+  home.write({
+    'shut.cjs': `require('net').Socket.prototype.connect = function () {
+      setImmediate(() => this.destroy(Object.assign(new Error('connect EPERM'), { code: 'EPERM' })))
+      return this
+    }`,
+  })
   for (const name of ['CODEX_SANDBOX_NETWORK_DISABLED', 'SANDBOX_RUNTIME']) {
-    // It doesn't wait for an application that it can't reach.
-    answer = [0, 'refused']
+    // Codex sets it also for what it runs outside.
+    answer = [0, 'the application is killed, and started again']
     sandbox = { [name]: '1' }
+    expect(await run('done')).toBe('0 ВЫПУЩЕНО')
+    // It doesn't wait for an application that it can't reach.
+    sandbox = { [name]: '1', NODE_OPTIONS: `--require "${home.path('shut.cjs')}"` }
     expect(await run('done')).toMatch(/^1 yelto-release: песочница не пускает к YeltoCode/)
   }
   expect(asked.slice(0, 2)).toEqual([

@@ -56,9 +56,11 @@ const control = () => parsed(() => readFileSync(controlFile, 'utf8'))
 
 /** Each command can be repeated, so one that the application's end cut off is sent to the next one that starts. */
 function failOrRepeat(error, call) {
-  if (process.env.CODEX_SANDBOX_NETWORK_DISABLED) return fail(NO_WAY_OUT, 1)
-  // That of Claude Code may let commands reach this machine.
-  if (process.env.SANDBOX_RUNTIME && error !== late) return fail(NO_WAY_OUT + IF_FORBIDDEN, 1)
+  if (!call.reached) {
+    // Codex names its sandbox also to commands that the user has let out of it, and an application that starts refuses.
+    if (process.env.CODEX_SANDBOX_NETWORK_DISABLED && error.code !== 'ECONNREFUSED') return fail(NO_WAY_OUT, 1)
+    if (process.env.SANDBOX_RUNTIME) return fail(NO_WAY_OUT + IF_FORBIDDEN, 1)
+  }
   if (!call.lostAt) call.lostAt = Date.now()
   if (error === late || Date.now() > call.lostAt + RESTART_MS) return fail(error.message, 1)
   setTimeout(() => {
@@ -79,6 +81,7 @@ function send(call, { port, token }) {
     response.on('end', () => show(response.statusCode, Buffer.concat(chunks).toString()))
   })
   const timer = setTimeout(() => asked.destroy(late), GIVE_UP_MS).unref()
+  asked.on('socket', (socket) => socket.on('connect', () => (call.reached = true)))
   asked.on('error', (error) => failOrRepeat(error, call))
   asked.on('close', () => clearTimeout(timer))
   // The agent may have removed the one in which its shell stands.
