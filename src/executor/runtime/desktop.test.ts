@@ -101,6 +101,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
         unheard: ({ tasks }) => told.push(...tasks),
         online: () => {},
         offline: (message) => told.push(message),
+        stands: (message) => told.push(message),
       })
       onTestFinished(() => bridge.disconnect())
       return { bridge, told }
@@ -182,7 +183,7 @@ async function startClient(
     vi.unstubAllEnvs()
     removeFolder(data)
   })
-  return { ...client, settings, library, store, pushed, sent }
+  return { ...client, settings, library, store, server, pushed, sent }
 }
 
 test('a task whose project is gone can be put away, and its agent gets no turn', async () => {
@@ -276,6 +277,29 @@ test('an application that has just started calls for what nobody could tell sinc
   fails = false
   await tasks.list()
   expect([pushed, statuses]).toEqual([[question], ['running', 'done']])
+})
+
+test('the user is called once when tasks at work have lost their executor, and it can’t be started again', async () => {
+  const task = (status: string, at: number) => ({
+    id: `${at}`,
+    chatId: `rt-${at}`,
+    status,
+    createdAt: -at,
+    events: [{ seq: 1 }],
+  })
+  const tasks = ['done', 'running', 'checking'].map(task)
+  const client = await startClient(async (method) => (method === 'runtime.snapshot' ? { ...NOTHING, tasks } : true))
+  await client.tasks.list()
+  const node = vi.spyOn(process, 'execPath', 'get').mockReturnValue('/nowhere/node')
+  onTestFinished(() => node.mockRestore())
+  await client.server.close()
+  const call = {
+    kind: 'chat',
+    refId: 'rt-1',
+    reason: 'waiting',
+    text: expect.stringContaining('Перезапустите YeltoCode'),
+  }
+  await vi.waitFor(() => expect(client.pushed).toMatchObject([call]), 10_000)
 })
 
 test('a chat that is opened comes after all that was said in it before, which then counts once', async () => {

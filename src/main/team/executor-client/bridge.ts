@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { configuration, pidAlive } from '#main/base/platform'
 import type { ChatAttention } from '#main/programs/chats'
-import { serialQueue, serialQueues, settledWithin } from '#shared/base'
+import { messageOf, serialQueue, serialQueues, settledWithin } from '#shared/base'
 import { PRIVATE_FILE } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import {
@@ -70,6 +70,8 @@ export interface ExecutionBridgeDeps {
   /** Connected, also for the first time. */
   online(): void
   offline(message: string): void
+  /** A lost executor couldn't be started again yet. */
+  stands(message: string): void
 }
 
 export const NOTHING: ExecutorSnapshot = {
@@ -356,7 +358,10 @@ export class DesktopExecutionBridge {
     const again = () =>
       this.connect().then(
         () => this.schedule(),
-        () => this.reconnect(),
+        (error) => {
+          if (this.retries === 1 && !this.isDisposed) this.deps.stands(messageOf(error))
+          this.reconnect()
+        },
       )
     this.timer = setTimeout(again, pause).unref()
   }

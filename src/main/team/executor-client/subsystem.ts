@@ -60,6 +60,8 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
   const choices = () => `${extensionSessions.choices()} ${run}`
   /** No part of the choices: a task that goes on after this process could not have its grant made anew. */
   let configurations = 0
+  /** The chat by which the user was called to tasks that stand. */
+  let standing: string | undefined
 
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
     const known = new Map(before.tasks.map((task) => [task.id, sequenceOf(task)]))
@@ -125,8 +127,20 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
         }
       },
       // Pages take the news of any task for a sign that the connection is back.
-      online: () => shell.broadcast('tasks:changed', []),
+      online() {
+        shell.broadcast('tasks:changed', [])
+        if (standing) harness.attention.attentionDropWaiting('chat', standing)
+        standing = undefined
+      },
       offline: (message) => shell.broadcast('execution:offline', { message }),
+      stands(text) {
+        // Only the board shows the lost connection, and the user may be elsewhere for hours.
+        const { chatId } = bridge().snapshot.tasks.find((task) => task.chatId && goesOnByItself(task)) ?? {}
+        if (!chatId) return
+        standing = chatId
+        const title = 'Фоновые задачи стоят'
+        harness.attention.attentionPush({ kind: 'chat', refId: chatId, title, text, reason: 'waiting' })
+      },
     })
   })
   const snapshot = () => (isBuilt ? bridge().snapshot : undefined)
