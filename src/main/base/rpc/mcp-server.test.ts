@@ -197,8 +197,11 @@ test('through the bridge a program outlives a restart of the application', async
   const file = join(folder, 'address.json')
   const publish = () => writeJsonAtomicSync(file, { url: server.urlFor(TOKEN) }, { backup: false })
   publish()
-  const client = await connect(new StdioClientTransport(stdioServerEntry({ file })))
+  const bridge = new StdioClientTransport(stdioServerEntry({ file }))
+  const client = await connect(bridge)
   expect(client.getInstructions()).toBe('for me')
+  // The name by which `killall` looks.
+  if (process.platform === 'linux') expect(readFileSync(`/proc/${bridge.pid}/comm`, 'utf8')).toMatch(/^YeltoCode/)
   expect((await client.listTools()).tools).toHaveLength(4)
 
   const cut = client.callTool({ name: 'wait' })

@@ -8,6 +8,8 @@ const RETRY_MS = 1000
 const GIVE_UP_MS = 30_000
 
 const [, , addressFile] = process.argv
+// People and agents free a busy port by `killall node`, and would take the agent's tools away with it.
+if (process.platform === 'linux') process.title = ['YeltoCode', ...process.argv.slice(1)].join(' ')
 let session
 
 const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
