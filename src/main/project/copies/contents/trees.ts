@@ -151,6 +151,8 @@ class Bringer {
   private readonly leftOut = new Set<string>()
   private readonly noRoom: string[] = []
   private hasClones = false
+  /** Some disks can only hold so many files, however small. */
+  private mostFiles = Number.POSITIVE_INFINITY
   private sharesPrograms = true
 
   constructor(
@@ -167,7 +169,9 @@ class Bringer {
     mkdirSync(this.part)
     try {
       const room = this.roomFor(listed)
-      const free = room * (this.job.isReturn ? SHARE_FOR_RETURN : SHARE_OF_FREE_SPACE)
+      const share = this.job.isReturn ? SHARE_FOR_RETURN : SHARE_OF_FREE_SPACE
+      const free = room * share
+      let files = 0
       this.sharesPrograms = process.platform !== 'win32' || !fitsWhole(listed, room * SHARE_OF_FREE_SPACE)
       const taken = { packages: 0, data: 0 }
       const isNeighbours = ({ path }: Tree) => Number(!isOfWorkspace(this.job.sub ?? '', path))
@@ -177,9 +181,10 @@ class Bringer {
       )) {
         const bytes = taken[tree.kind] + tree.bytes
         if (!this.hasClones && bytes > MOST_BYTES[tree.kind]) this.leaveOut(tree, 'слишком много')
-        else if (bytes > free) this.leaveOut(tree, NO_ROOM)
+        else if (bytes > free || files + tree.entries.length > this.mostFiles * share) this.leaveOut(tree, NO_ROOM)
         else {
           taken[tree.kind] = bytes
+          files += tree.entries.length
           await this.bringOrLeaveOut(tree)
         }
       }
@@ -256,7 +261,8 @@ class Bringer {
     const isOneDisk = files.every(({ stats }) => stats.dev === file?.stats.dev)
     this.hasClones = !!file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))
     if (this.hasClones) return Number.POSITIVE_INFINITY
-    const { bavail, bsize } = statfsSync(this.part)
+    const { bavail, bsize, ffree } = statfsSync(this.part)
+    if (ffree > 0) this.mostFiles = ffree // others have no such limit, or don't tell
     return bavail * bsize
   }
 
