@@ -65,6 +65,9 @@ export const UNATTENDED_MINUTES = 30
 /** The message of a denial that nobody has given: the time for an answer was up. */
 export const NOBODY_ANSWERED = `Человек не ответил на запрос за ${UNATTENDED_MINUTES} мин — действие отклонено. Заверши ход без него или опиши, что нужно разрешить.`
 
+/** The message of a decision that the program has come to without the human, while he was asked. Nobody knows which. */
+export const NOT_NEEDED = 'Ответ не понадобился'
+
 /** `auto`: the turn ended by itself over the open request. `stop`: any other decline by an engine. */
 export type ResolvedBy = 'human' | 'auto' | 'stop'
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import { pidAlive } from '#shared/platform'
-import { CHAT_ENGINES } from '#shared/programs/chats'
+import { CHAT_ENGINES, NOT_NEEDED } from '#shared/programs/chats'
 import { until, withStandIns } from './test-chat.ts'
 
 const standIns = withStandIns()
@@ -17,6 +17,16 @@ test.each([
     event.type === 'permission.resolved' ? event.by : event.type === 'status' ? event.status : [],
   )
   expect(told).toEqual(['stop', 'working'])
+})
+
+test('a question that Claude Code withdraws is none that was refused, unless the user has stopped the turn', async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('отзови can_use_tool {"tool_name":"Bash","input":{"command":"ls"}}; ответь 42')
+  expect(chat.all('permission.resolved')).toMatchObject([{ decision: { message: NOT_NEEDED } }])
+  await chat.card('спроси ls')
+  await chat.engine.stop()
+  await chat.ended()
+  expect(chat.all('permission.resolved')[1]?.decision.message).not.toBe(NOT_NEEDED)
 })
 
 const QUESTIONS = [{ id: 'a', question: 'Делать?', options: [{ label: 'Да' }, { label: 'Нет' }] }]

@@ -1,4 +1,4 @@
-import type { ChatEngineId, ChatEventBody } from '#shared/programs/chats'
+import type { ChatEngineId, ChatEventBody, PermissionDecision } from '#shared/programs/chats'
 import type { ChatEngineConfig } from '../engine.ts'
 import { explain } from '../failures.ts'
 
@@ -41,9 +41,9 @@ export function createOutlet(engine: ChatEngineId, { chatId, onEvent }: ChatEngi
     lastActivity: () => lastActivity,
 
     /** Closes requests that nobody waits for any more. Each leaves `open` before its event is sent. */
-    decline(open: Map<string, unknown>, ids: Iterable<string> = open.keys()) {
+    decline(open: Map<string, unknown>, ids: Iterable<string> = open.keys(), decision: PermissionDecision = DENY) {
       for (const requestId of [...ids]) {
-        if (open.delete(requestId)) emit({ type: 'permission.resolved', requestId, decision: DENY, by: 'stop' })
+        if (open.delete(requestId)) emit({ type: 'permission.resolved', requestId, decision, by: 'stop' })
       }
     },
   }

@@ -6,6 +6,7 @@ import { asWritten, inWrittenOrder, textOrEmpty } from '#shared/base'
 import {
   type ChatItem,
   NOBODY_ANSWERED,
+  NOT_NEEDED,
   type PermissionDecision,
   type PermissionKind,
   REFUSED,
@@ -149,6 +150,7 @@ export function PermissionCard({ item, decide }: PermissionCardProps) {
     if (isUnread && words) setDraft(chat, withReturned(words, drafts[chat]))
   }, [isOver, isUnread, begun, setBegun, permKind, chat])
   if (isByNobody || (permKind === 'question' && resolvedBy !== 'human')) return <Unanswered {...item} />
+  if (resolved?.message === NOT_NEEDED) return <Resolved title={title} allowed text={NOT_NEEDED} />
   if (resolved) {
     const text = outcome(item, resolved) + RESOLVED_BY[resolvedBy]
     return <Resolved title={title} allowed={resolved.behavior === 'allow'} text={text} />

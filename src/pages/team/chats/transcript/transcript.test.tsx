@@ -11,7 +11,7 @@ import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { workspace } from '#pages/model/workspaces/testing'
-import { type ChatEventBody, INTERRUPTED, NOBODY_ANSWERED, reduceChatEvents } from '#shared/programs/chats'
+import { type ChatEventBody, INTERRUPTED, NOBODY_ANSWERED, NOT_NEEDED, reduceChatEvents } from '#shared/programs/chats'
 import { TASK_MODES } from '#shared/team/tasks'
 import { placeOf, stepBack } from './drawn.ts'
 import { openFile } from './open-file.ts'
@@ -235,6 +235,13 @@ test('the reason of a refusal stays in its field, also when an earlier turn had 
   press('Отклонить')
   expect(decide).toHaveBeenCalledExactlyOnceWith('r', { behavior: 'deny', message: 'сначала бэкап' })
   expect(useChatSessions.getState().drafts.c).toBeFalsy()
+})
+
+test('a request that a hook has answered is not called refused: it may have been allowed', async () => {
+  const decision = { behavior: 'deny', message: NOT_NEEDED } as const
+  const { textContent } = await show(asks({}), { type: 'permission.resolved', requestId: 'r', by: 'stop', decision })
+  expect(textContent).toContain('Ответ не понадобился')
+  expect(textContent).not.toContain('Отклонено')
 })
 
 test('remarks on a plan that is approved without them wait in the input', async () => {

@@ -11,7 +11,7 @@ import {
 import { ownClaudeModel, savedClaudeJobs } from '#main/programs/sessions'
 import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import { platform } from '#shared/platform'
-import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
+import { type ChatEventBody, type EngineOptions, NOT_NEEDED, type PermissionDecision } from '#shared/programs/chats'
 import { isModelName } from '#shared/programs/harness'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { TURN_UNDER_WAY, UNNAMED_WORK, WORK_ENDED } from '../../failures.ts'
@@ -208,6 +208,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       decline(
         requests,
         [...requests.keys()].filter((id) => idInProgram(id) === message.request_id),
+        // Mostly a hook of the user's has answered it, and often with a yes.
+        turn?.stopping ? DENY : { ...DENY, message: NOT_NEEDED },
       )
       return tellOwnWork()
     }
