@@ -15,6 +15,10 @@ export class StartForbidden extends Error {
   }
 }
 
+/** The hooks are the user's, or his project's. What they say goes along as the turn's text. */
+export const HOOK_REFUSED = 'Хук не пропустил сообщение'
+export const HOOK_STOPPED = 'Хук остановил ход'
+
 export const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
 
 /** For a program that doesn't tell what it has running. */

@@ -23,6 +23,7 @@ import {
   type MemoryMark,
 } from '#shared/programs/chats'
 import { isCompacting } from './engine.ts'
+import { HOOK_REFUSED } from './failures.ts'
 
 // The conversation as the chat's own journal tells it, for an agent whose program has lost it.
 
@@ -50,10 +51,13 @@ export async function foldEvents(chatId: string, events: readonly ChatEvent[]): 
 
 const isClearing = (item: ChatItem) => item.kind === 'tool' && item.name === ('clearing' satisfies MemoryMark)
 
-/** The finished turns since the user has last cleared the agent's memory. */
+/**
+ * The finished turns since the user has last cleared the agent's memory. No model may hear of a message that his hook has
+ * refused: it may hold a password.
+ */
 export function rememberedTurns(turns: readonly ChatTurn[]): ChatTurn[] {
   const cleared = turns.findLastIndex(({ items }) => items.some(isClearing))
-  return turns.slice(cleared + 1).filter(({ status }) => status !== 'working')
+  return turns.slice(cleared + 1).filter(({ status, error }) => status !== 'working' && error !== HOOK_REFUSED)
 }
 
 type Said = [role: CanonRole, ...blocks: CanonBlock[]]

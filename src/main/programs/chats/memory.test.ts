@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { blocksText, type CanonSession } from '#shared/programs/canon'
 import { type ChatEvent, INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
 import { openTurnId } from './event-rules.ts'
+import { HOOK_REFUSED } from './failures.ts'
 import { createDataFolder, createTestManager, FakeEngine } from './testing.ts'
 
 let data: string
@@ -64,6 +65,18 @@ test('a session that is locked for the present account is left for another one w
   const { config } = await say(id, 'Какой пароль?')
   expect([config.sessionId, await config.restoreSession?.()]).toEqual([undefined, 'new'])
   expect(deps.handoff.mock.lastCall?.[0]).toMatchObject({ from: { sessionId: `s-${id}` }, crossAccount: true })
+})
+
+test('no agent ever hears of a message that a hook has refused', async () => {
+  const { id, deps, say, manager } = await afterRestart()
+  const refused = await say(id, 'Ключ: qwerty')
+  refused.end({ status: 'error', error: HOOK_REFUSED, text: 'похоже на ключ' })
+  expect(await manager.readText(id)).toMatch(/Человек: \[Хук не пропустил сообщение\]\n.*похоже на ключ$/)
+  deps.handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c_1', messages: 4, warnings: [] })
+  const { config, turns } = await say(id, 'Дальше')
+  expect(turns.at(-1)?.recall).toBeUndefined()
+  await config.restoreSession?.()
+  expect(told((await deps.handoff.mock.lastCall?.[0].history?.())!)).toEqual(CONVERSATION)
 })
 
 test('of a conversation that no agent could hold it gets the end, and what was asked before', async () => {

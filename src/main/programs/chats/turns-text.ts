@@ -1,4 +1,5 @@
 import type { ChatItem, ChatTurn } from '#shared/programs/chats'
+import { HOOK_REFUSED } from './failures.ts'
 
 function entryOf(item: ChatItem): string | undefined {
   switch (item.kind) {
@@ -23,11 +24,13 @@ const SENDERS: Record<NonNullable<ChatTurn['user']['source']>, string> = {
   self: 'Агент продолжил сам',
 }
 
-function turnText({ user, items, status, finalText = '' }: ChatTurn): string {
+function turnText({ user, items, status, error, finalText = '' }: ChatTurn): string {
   const entries = items.map(entryOf)
   if (!entries.includes(finalText.trim())) entries.push(finalText.trim())
   const sender = user.source ? SENDERS[user.source] : 'Человек'
-  return `${sender}: ${user.text}\nАгент (${status}): ${entries.filter(Boolean).join('\n') || '…'}`
+  // What his hook keeps from one model is for no other.
+  const asked = error === HOOK_REFUSED ? `[${HOOK_REFUSED}]` : user.text
+  return `${sender}: ${asked}\nАгент (${status}): ${entries.filter(Boolean).join('\n') || '…'}`
 }
 
 /** Turns as another agent reads them. */

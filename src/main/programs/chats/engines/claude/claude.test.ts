@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import type { ChatEngineConfig } from '../../engine.ts'
+import { HOOK_REFUSED, HOOK_STOPPED } from '../../failures.ts'
 import { until, withStandIns } from '../test-chat.ts'
 import { claudeChatArgs } from './arguments.ts'
 import { createClaudeStreamParser } from './parser.ts'
@@ -440,6 +441,22 @@ test.each<[string, Record<string, unknown>[], object[]]>([
     [{}, { type: 'tool.finish', ok: false }, { status: 'max_turns', error: 'Достигнут предел ходов' }],
   ],
   ['an aborted tool is a stop', [failed({ terminal_reason: 'aborted_tools', errors: ['x'] })], [{ status: 'stopped' }]],
+  [
+    'a message that a hook has refused has its reason',
+    [
+      {
+        type: 'result',
+        result: 'UserPromptSubmit operation blocked by hook:\nпароль\n\nOriginal prompt: qwerty\n123',
+        prompt_ending: { kind: 'blocked_by_hook' },
+      },
+    ],
+    [{ status: 'error', error: HOOK_REFUSED, text: 'UserPromptSubmit operation blocked by hook:\nпароль' }],
+  ],
+  [
+    'a turn that a hook has ended is none that is done',
+    [{ type: 'result', result: '', terminal_reason: 'hook_stopped' }],
+    [{ status: 'error', error: HOOK_STOPPED }],
+  ],
   ['an error is named', [failed({ errors: ['нет сети'] })], [{ status: 'error', error: 'нет сети' }]],
 ])('the parser: %s', (_, messages, events) => {
   const parser = createClaudeStreamParser()

@@ -12,7 +12,7 @@ import {
   usageOf,
 } from '#shared/programs/chats'
 import { isCompacting } from '../../engine.ts'
-import { retryText } from '../../failures.ts'
+import { HOOK_REFUSED, HOOK_STOPPED, retryText } from '../../failures.ts'
 import { elicitedQuestions } from '../elicitation.ts'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import { ELICITATION } from './messages.ts'
@@ -44,10 +44,21 @@ const kindOf = (type: unknown): StreamedBlock['kind'] =>
 
 type Outcome = Pick<ChatEventBody<'turn.end'>, 'status' | 'error' | 'text'>
 
+/** Behind the hook's words, and as long as it was. */
+const REPEATED_PROMPT = /\s*Original prompt: .*$/s
+
+/** Claude Code calls it a success when a hook keeps a message from its model, or ends the turn. */
+function endedByHook(result: Fields): Outcome | undefined {
+  if (textOrEmpty(objectOrEmpty(result.prompt_ending).kind).endsWith('_by_hook')) {
+    return { status: 'error', error: HOOK_REFUSED, text: textOrEmpty(result.result).replace(REPEATED_PROMPT, '') }
+  }
+  return result.terminal_reason === 'hook_stopped' ? { status: 'error', error: HOOK_STOPPED } : undefined
+}
+
 /** `mustCompact`: the conversation was to become shorter, and has not. Claude Code calls that a success. */
 function outcomeOf(result: Fields, mustCompact: boolean): Outcome {
   if (result.is_error !== true) {
-    if (!mustCompact) return { status: 'ok' }
+    if (!mustCompact) return endedByHook(result) ?? { status: 'ok' }
     const error = ['Беседа не сжата', textOrEmpty(result.result)].filter(Boolean).join(': ')
     return { status: 'error', error, text: undefined }
   }

@@ -7,6 +7,7 @@ import { type ChatEvent, REFUSED } from '#shared/programs/chats'
 import { codexTransport } from '#shared/programs/engines'
 import { parseMarkdown } from '#shared/programs/markdown'
 import type { ChatEngineConfig } from '../../engine.ts'
+import { HOOK_REFUSED } from '../../failures.ts'
 import { until, withStandIns } from '../test-chat.ts'
 import { execArgs, withHiddenToken } from './exec-arguments.ts'
 
@@ -231,6 +232,14 @@ test('edits, plans and all calls of the model count; another thread and a retrie
     { kind: 'plan', text: 'Так\n- [x] раз\n- [ ] два' },
     { kind: 'text' },
   ])
+})
+
+test('a message that a hook has refused fails with its reason, and a refused word to a tool does not', async () => {
+  const chat = standIns.open('codex')
+  const run = { eventName: 'userPromptSubmit', status: 'blocked', entries: [{ kind: 'feedback', text: 'пароль' }] }
+  const refuse = `сообщи hook/completed ${JSON.stringify({ run })}`
+  expect(await chat.turn(refuse)).toMatchObject({ status: 'error', error: HOOK_REFUSED, text: 'пароль' })
+  expect(await chat.turn(`инструмент ls; ${refuse}; ответь 42`)).toMatchObject({ status: 'ok', text: '42' })
 })
 
 test('a picture that Codex has drawn stands in the answer as a link to its file', async () => {

@@ -17,6 +17,9 @@ const TOOL_VERBS = new Map<unknown, string>([
   ['imageView', 'Смотрю'],
 ])
 
+/** How a hook ends that lets nothing pass. */
+const REFUSALS: unknown[] = ['blocked', 'stopped']
+
 const tokensIn = (counts: unknown): number[] =>
   ['inputTokens', 'cachedInputTokens', 'outputTokens'].map((name) => wholeNumber(objectOrEmpty(counts)[name]))
 const minus = (a: number[], b: number[]) => a.map((count, at) => count - (b[at] ?? 0))
@@ -56,6 +59,8 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
   let finalText: string | undefined
   /** The text that is being written. */
   let unfinished: string | undefined
+  /** What a hook said that has refused the message. */
+  let refusal: string | undefined
   let tokens: number[] = []
   let usageBase: number[] | undefined
 
@@ -136,6 +141,15 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
     else if (item.type === 'contextCompaction' && done) for (const mark of memoryMark(turnId, 'compaction')) emit(mark)
   }
 
+  /** One of the user's may keep his message from the model. The turn then just ends, unless only a word to a tool was kept. */
+  function hookDone({ run }: Fields) {
+    const { eventName, status, entries } = objectOrEmpty(run)
+    if (eventName !== 'userPromptSubmit' || !REFUSALS.includes(status) || toolArgs.size > 0) return
+    refusal = onlyObjects(entries)
+      .map((entry) => textOrEmpty(entry.text))
+      .join('\n')
+  }
+
   /** The totals are those of the whole thread; the first report of a turn tells where they stood before it. */
   function countTokens({ tokenUsage }: Fields) {
     const { total, last } = objectOrEmpty(tokenUsage)
@@ -155,6 +169,7 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
     ['item/completed', ({ item }) => takeItem(objectOrEmpty(item), true)],
     ['turn/plan/updated', (params) => revisePlan(planText(params))],
     ['thread/tokenUsage/updated', countTokens],
+    ['hook/completed', hookDone],
   ])
 
   return {
@@ -169,8 +184,10 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
       if (TOOL_VERBS.has(item.type)) toolArgs.set(text(item.id), argumentOf(item))
     },
     argOf: (toolId: unknown) => toolArgs.get(text(toolId)),
+    /** By a hook; the summary's text says why. */
+    isRefused: () => refusal !== undefined,
     summary: () => ({
-      text: finalText,
+      text: refusal ?? finalText,
       usage: { ...EMPTY_USAGE, ...turnUsage(tokens[0], tokens[1], tokens[2], startedAt) },
     }),
   }
