@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import { gitToTrust } from '#main/base/git'
-import { locate } from '#main/base/platform'
+import { locate, removeHalfServers } from '#main/base/platform'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
 import { fileFailure, platform, requireDisk, requireFolder } from '#shared/platform'
 import { type CanonSession, renderDigest } from '#shared/programs/canon'
@@ -48,7 +48,7 @@ const DIGEST_CHARS = 60_000
  * installed the program into a folder that only newer shells know.
  */
 async function realEngines(engine: ChatEngineId) {
-  await platform.followNvm?.()
+  await Promise.all([platform.followNvm?.(), removeHalfServers()])
   if (!(await locate(engine))) await platform.prepareEnvironment()
   return (await import('./engines/index.ts')).createChatEngine
 }

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
-import { configuration, type Settings, yeltoDir } from '#main/base/platform'
+import { configuration, removeHalfServers, type Settings, yeltoDir } from '#main/base/platform'
 import {
   claudeIn,
   claudeVersion,
@@ -141,6 +141,8 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     }
   })
 
+  // Programs elsewhere need the server, too, whose installation has ended with the pane.
+  terminals.on('exited', () => void removeHalfServers())
   // What its programs were started with may hold credentials.
   terminals.on('removed', (paneId) => {
     const files = [paneSettingsFile(paneId), paneServersFile(paneId), longCommandFile(paneId), firstProcessNote(paneId)]
@@ -159,7 +161,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   }
 
   const stages = {
-    node: { name: 'node', run: async () => void (await platform.followNvm?.()) },
+    node: { name: 'node', run: async () => void (await Promise.all([platform.followNvm?.(), removeHalfServers()])) },
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
     codexStart: { name: 'codexStart', run: (launch) => awaitCodex(launch, settings.current(), terminals) },

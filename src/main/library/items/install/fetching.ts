@@ -3,7 +3,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homedir } from 'node:os'
-import { locate } from '#main/base/platform'
+import { locate, removeHalfServers } from '#main/base/platform'
 import { settledWithin, timeLimit } from '#shared/base'
 import type { McpServerRecord } from '#shared/library/items'
 import { platform } from '#shared/platform'
@@ -22,7 +22,8 @@ function fetchCommand({ command, args = [] }: McpServerRecord): [program: string
   const at = args.findIndex((arg) => !/^(?:-y|--yes|--registry=.*)$/.test(arg))
   const name = args[at]
   if (command === 'npx' && at > 0 && name && !name.startsWith('-')) {
-    return ['npx', ...args.slice(0, at), '--package', name, '--', 'node', '--version']
+    // The name at the end is for `removeHalfServers`: npx tells other programs of these words alone.
+    return ['npx', ...args.slice(0, at), '--package', name, '--', 'node', '--version', name]
   }
   const image = command === 'docker' && args.find((arg) => arg.includes('@sha256:'))
   return image ? ['docker', 'pull', '--quiet', image] : undefined
@@ -56,6 +57,7 @@ export async function fetchServer(
 ): Promise<boolean> {
   const [name, ...args] = fetchCommand(server) ?? []
   const program = name && (await locate(name))
+  await removeHalfServers()
   if (!program || signal.aborted) return true
   begins()
   const { bin, args: planned, verbatim } = platform.spawnPlan(program, args)
