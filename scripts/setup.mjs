@@ -268,7 +268,9 @@ export async function installPrograms(needed) {
   console.log(`Ставлю ${packages.join(', ')}…`)
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   await run('apt-get', ['update', '-qq'], { env })
-  await run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], { env })
+  // Debian's own updates may be at work, as they are after a computer was switched on.
+  const patient = ['-o', 'DPkg::Lock::Timeout=600']
+  await run('apt-get', ['install', '-y', '-qq', ...patient, '--no-install-recommends', ...packages], { env })
   return []
 }
 
