@@ -40,31 +40,46 @@ test.each([
   expect(existsSync(join(folderOf('a'), 'concurrency.lock'))).toBe(false)
 })
 
+const PROGRAM = 6
+const SCRIPT = 7
 test.each<[string, [number, number, string][], boolean]>([
-  ['the same server', [[5, 1, 'npm exec a@latest --port 1']], true],
-  ['the same server on Windows', [[5, 1, '"C:\\node.exe" "C:\\npm\\bin\\npx-cli.js" -y "a@latest"']], true],
+  ['npx', [[5, 1, 'npm exec a@latest --port 1']], true],
+  ['npx on Windows', [[5, 1, '"C:\\node.exe" "C:\\npm\\bin\\npx-cli.js" -y "a@latest"']], true],
+  // Both name nothing by which the folder could be known.
+  ['npx with "--package"', [[5, 1, 'npm exec tool']], true],
+  ['"npm create"', [[5, 1, 'npm create a@latest']], true],
+  ['"npm create" on Windows', [[5, 1, '"C:\\node.exe" "C:\\npm\\bin\\npm-cli.js" create a']], true],
   [
-    'the same server, whose program runs',
+    'a script of the installation',
     [
-      [5, 1, 'npm exec a@latest'],
-      [6, 5, 'node a'],
+      [5, 1, 'npm exec tool'],
+      [SCRIPT, 5, 'sh -c node install.js'],
     ],
     true,
   ],
-  ['another server', [[5, 1, 'npm exec b']], false],
-  ['something that nobody can tell', [[5, 1, 'npm exec tool']], true],
+  [
+    'the server itself',
+    [
+      [5, 1, 'npm exec a@latest'],
+      [PROGRAM, 5, 'node a'],
+    ],
+    true,
+  ],
   [
     'a program of the project',
     [
       [5, 1, 'npm exec vite'],
-      [6, 5, 'sh -c vite'],
+      [PROGRAM, 5, 'sh -c vite'],
     ],
     false,
   ],
-])('half a server stays as long as npx may still be installing it: it runs for %s', async (_, commands, stays) => {
+  ['an installation of the project', [[5, 1, 'npm install']], false],
+])('half a server stays as long as it may still be installed or used: %s runs', async (_, commands, stays) => {
   put('a@latest', HALF)
-  put('b', HALF)
   processesAre(...commands)
+  vi.spyOn(platform, 'workingFolder').mockImplementation(async (pid) =>
+    pid === SCRIPT ? join(folderOf('a@latest'), 'node_modules/a') : '/project',
+  )
   await removeHalfServers()
   expect(existsSync(folderOf('a@latest'))).toBe(stays)
 })

@@ -15,8 +15,10 @@ const WHOLE = '.package-lock.json'
 const OLD_VERSION = /^\..+-[A-Za-z0-9]{8}$/
 /** Newer versions of npm have it while they work there. After a kill the next start would wait for it longer than agents do. */
 const LOCK = 'concurrency.lock'
-/** On macOS and Linux npx soon names itself "npm exec". */
-const NPX = /^npm(?: exec |$)|[\\/]npx(?:-cli\.js)?(?:["\s]|$)/
+/** What installs there. On macOS and Linux npx soon names itself "npm exec", and tells none of its options any more. */
+const NPX = /^npm$|[\\/]npx(?:-cli\.js)?(?:["\s]|$)|(?:^|[\\/])npm(?:-cli\.js)?"? (?:exec|x|init|create)(?: |$)/
+/** There the scripts work that belong to an installation. */
+const IN_CACHE = /[\\/]_npx[\\/]/
 
 const LOOKS = 4
 const LOOK_AGAIN_MS = 400
@@ -46,35 +48,40 @@ const folderFor = (word: string) => createHash('sha512').update(word).digest('he
 /** Each npx that runs, with the folders that it may work in. One that has started its program installs nothing more. */
 async function runningNow(): Promise<{ installs: boolean; folders: string[] }[] | undefined> {
   const processes = await platform.processTable().catch(() => null)
-  const parents = new Set(processes?.map(({ ppid }) => ppid))
-  return processes
+  const running = processes
     ?.filter(({ cmd }) => NPX.test(cmd))
-    .map(({ pid, cmd }) => ({ installs: !parents.has(pid), folders: cmd.split(/["\s]+/).map(folderFor) }))
+    .map(async ({ pid, cmd }) => {
+      const started = processes.filter(({ ppid }) => ppid === pid)
+      const places = await Promise.all(started.map((child) => platform.workingFolder?.(child.pid)))
+      return {
+        installs: started.length === 0 || places.some((place) => place && IN_CACHE.test(place)),
+        folders: cmd.split(/["\s=]+/).map(folderFor),
+      }
+    })
+  return running && Promise.all(running)
+}
+
+async function halvesAmong(names: readonly string[]): Promise<{ name: string; left: string }[]> {
+  const found = await Promise.all(names.map(async (name) => ({ name, left: await leftIn(join(cacheFolder(), name)) })))
+  return found.flatMap(({ name, left }) => (left ? { name, left } : []))
 }
 
 /** False when some may still be installed, or have just been cut off. */
 async function tidyUp(): Promise<boolean> {
-  const cache = cacheFolder()
-  const all = await namesIn(cache)
-  const look = async (names: readonly string[]) => {
-    const found = await Promise.all(names.map(async (name) => ({ name, left: await leftIn(join(cache, name)) })))
-    return found.flatMap(({ name, left }) => (left ? { name, left } : []))
-  }
-  const found = (await look(all)).map(({ name }) => name)
+  const found = await halvesAmong(await namesIn(cacheFolder()))
   if (found.length === 0) return true
   const running = await runningNow()
-  const installing = running?.filter(({ installs }) => installs) ?? []
-  // Nobody can tell what it is about to install.
-  if (!running || installing.some(({ folders }) => !folders.some((name) => all.includes(name)))) return false
+  // Not all of them tell where.
+  if (!running || running.some(({ installs }) => installs)) return false
   const used = running.flatMap(({ folders }) => folders)
   // Some may have been finished meanwhile.
-  const halves = await look(found.filter((name) => !used.includes(name)))
+  const halves = await halvesAmong(found.map(({ name }) => name).filter((name) => !used.includes(name)))
   await Promise.all(halves.map(({ left }) => rm(left, { recursive: true, force: true }).catch(() => {})))
-  return !installing.some(({ folders }) => folders.some((name) => found.includes(name)))
+  return true
 }
 
 /** Before an agent starts, or a server is fetched: npx then installs anew what was cut off. */
 export const removeHalfServers = sharedRun(async () => {
-  // An npx that has just started soon shows what for, and one that was killed may not be gone yet.
+  // One that was killed may not be gone yet.
   for (let looks = 1; !(await tidyUp()) && looks < LOOKS; looks++) await pause(LOOK_AGAIN_MS)
 })

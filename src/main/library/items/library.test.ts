@@ -430,13 +430,8 @@ function openWithProgram(command: string, args: string[], script: string) {
 }
 
 test.each([
-  ['npx', ['-y', 'demo@1.0.0', 'mcp'], '-y --package demo@1.0.0 -- node --version demo@1.0.0', true],
-  [
-    'npx',
-    ['--yes', '--registry=r', 'demo@1.0.0'],
-    '--yes --registry=r --package demo@1.0.0 -- node --version demo@1.0.0',
-    true,
-  ],
+  ['npx', ['-y', 'demo@1.0.0', 'mcp'], '-y --package demo@1.0.0 -- node --version', true],
+  ['npx', ['--yes', '--registry=r', 'demo@1.0.0'], '--yes --registry=r --package demo@1.0.0 -- node --version', true],
   ['docker', ['run', '-i', '--rm', 'demo@sha256:ab'], 'pull --quiet demo@sha256:ab', false],
 ])('what %s runs is there before an agent program waits for it', async (command, args, fetched, succeeds) => {
   const script = `echo "$@" > ~/fetched; exit ${succeeds ? 0 : 1}`

@@ -22,8 +22,7 @@ function fetchCommand({ command, args = [] }: McpServerRecord): [program: string
   const at = args.findIndex((arg) => !/^(?:-y|--yes|--registry=.*)$/.test(arg))
   const name = args[at]
   if (command === 'npx' && at > 0 && name && !name.startsWith('-')) {
-    // The name at the end is for `removeHalfServers`: npx tells other programs of these words alone.
-    return ['npx', ...args.slice(0, at), '--package', name, '--', 'node', '--version', name]
+    return ['npx', ...args.slice(0, at), '--package', name, '--', 'node', '--version']
   }
   const image = command === 'docker' && args.find((arg) => arg.includes('@sha256:'))
   return image ? ['docker', 'pull', '--quiet', image] : undefined
