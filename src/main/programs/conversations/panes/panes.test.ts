@@ -110,7 +110,9 @@ test('a saved pane works where its Codex or OpenCode has gone with a conversatio
   expect(await folderOf('codex', id)).toBe('/copy-2')
 
   const [first, second] = ['ses_d2885d9e0ffedbB2kXrBQRGXD3', 'ses_d2885bc08ffe6mwUWp8GV97Y8j']
-  await start('p1', { agent: 'custom', customCommand: 'opencode' }, { XDG_DATA_HOME: home })
+  // Nobody passes it on to the pane: it stands in the user's start files, or the profile has it.
+  vi.stubEnv('XDG_DATA_HOME', home)
+  await start('p1', { agent: 'custom', customCommand: 'opencode' })
   expect(await folderOf('custom', first, 'opencode')).toBeUndefined()
   mkdirSync(join(home, 'opencode'), { recursive: true })
   const store = new Database(join(home, 'opencode/opencode.db'))

@@ -1,3 +1,4 @@
+import { opencodeProfileEnv } from '#main/base/platform'
 import type { SessionStore } from '../types.ts'
 import { opencodeAdapter } from './adapter.ts'
 import { opencodeHome } from './command.ts'
@@ -5,7 +6,7 @@ import { opencodeFolderOf } from './stored-session.ts'
 
 export const opencodeStore: SessionStore = {
   adapter: opencodeAdapter,
-  home: opencodeHome,
+  home: (env) => opencodeHome({ ...opencodeProfileEnv(), ...env }),
   slowListing: true,
   keepsFolder: true,
   folderOf: opencodeFolderOf,
