@@ -57,7 +57,8 @@ test('a conversation of OpenCode, which goes on in its own folder alone, has its
   expect(copy.has('.')).toBe(false)
 
   for (const paneId of ['pane-c', 'pane-a']) {
-    app.save([paneId])
+    // Also where new panes get none.
+    app.save([paneId], { parallel: paneId === 'pane-a' })
     expect((await app.launch(paneId, { ...reopenedIn(root), ...opencode })).root).toBe(root)
     expect(copy.read('b.txt')).toBe('работа')
     copy.write({ [`${paneId}.txt`]: '' })
@@ -67,6 +68,12 @@ test('a conversation of OpenCode, which goes on in its own folder alone, has its
     await app.closeAll()
     expect(copy.has('.')).toBe(false)
   }
+  // Without a copy it would fail at each prompt: the pane tells that the folder is gone.
+  main.git('checkout', '--detach')
+  app.save(['pane-c'])
+  expect((await app.launch('pane-c', { ...reopenedIn(root), ...opencode })).root).toBe(root)
+  expect(copy.has('.')).toBe(false)
+  main.git('checkout', 'main')
   // Others go on anywhere, and get a copy of their own.
   app.save(['pane-d'])
   expect((await app.launch('pane-d', reopenedIn(root))).root).not.toBe(root)

@@ -103,6 +103,11 @@ export class PaneCopies {
     if (!this.deps.registry.copies.has(paneId) && !inOwnCopy(requested, paneId)) options.cwd = originOf(requested)
     const former = registry.copies.get(paneId)
     const place = await this.turns.run(paneId, () => this.placeOf(options, participant, gone))
+    if (gone && typeof place !== 'object') {
+      // OpenCode would open the conversation and fail at each prompt. So a shell starts, which tells that the folder is gone.
+      options.cwd = requested
+      return undefined
+    }
     const root = panes.workspace(options.workspaceId)?.root
 
     let news = ''
@@ -204,13 +209,13 @@ export class PaneCopies {
   }
 
   /** The workspace whose project the pane is to have a copy of. */
-  private workspaceFor({ paneId, workspaceId, cwd }: SpawnOptions) {
+  private workspaceFor({ paneId, workspaceId, cwd }: SpawnOptions, needsCopy = false) {
     const workspace = this.deps.panes.workspace(workspaceId)
     if (!workspace) return undefined
     // The saved folder of a pane whose copy was lost stands for the root that it was a copy of.
     const hadCopy = this.hadCopy(paneId, cwd)
     if (!hadCopy && realKey(cwd) !== realKey(workspace.root)) return undefined
-    return workspace.parallel === false && !(hadCopy && existsSync(cwd)) ? undefined : workspace
+    return workspace.parallel === false && !needsCopy && !(hadCopy && existsSync(cwd)) ? undefined : workspace
   }
 
   private hadCopy(paneId: string, cwd: string): boolean {
@@ -228,7 +233,7 @@ export class PaneCopies {
       return known
     }
 
-    const workspace = this.workspaceFor(options)
+    const workspace = this.workspaceFor(options, !!gone)
     const hadCopy = this.hadCopy(paneId, cwd)
     const isOther = !!known && !!workspace && (await isOfOtherProject(known, workspace.root))
     const home = (isOther ? undefined : workspace?.root) ?? known?.repo ?? ''
