@@ -83,13 +83,18 @@ test('where not all packages fit into a copy, it has those of its workspace', as
   const { brought, noRoom } = await bringTrees({ repo: main.root, copy: copy.root, trees, sub: 'part9' }, copyFiles)
   expect(brought.map(({ path }) => path)).toEqual(['part9/node_modules', 'part1/node_modules'])
   expect(noRoom.sort()).toEqual(['part2/node_modules', 'part9/app/node_modules'])
-  // Large disks, too, may run out of places for files, and then refuse any program a new one.
-  vi.mocked(copyFileSync).mockImplementationOnce(() => {
-    throw new Error('EOPNOTSUPP')
-  })
-  vi.mocked(statfsSync).mockReturnValueOnce({ bavail: 1e9, bsize: 1, ffree: 30 } as never)
-  const few = await bringTrees({ repo: main.root, copy: copy.root, trees, sub: 'part9' }, copyFiles)
-  expect(few.brought.map(({ path }) => path)).toEqual(['part9/node_modules', 'part9/app/node_modules'])
+  // Large disks, too, may run out of places for files, and then refuse any program a new one. Some make these numbers up.
+  for (const [files, brought] of [
+    [99, ['part9/node_modules', 'part9/app/node_modules']],
+    [30, Object.keys(sizes).map((folder) => `${folder}/node_modules`)],
+  ] as const) {
+    vi.mocked(copyFileSync).mockImplementationOnce(() => {
+      throw new Error('EOPNOTSUPP')
+    })
+    vi.mocked(statfsSync).mockReturnValueOnce({ bavail: 1e9, bsize: 1, files, ffree: 30 } as never)
+    const few = await bringTrees({ repo: main.root, copy: copy.root, trees, sub: 'part9' }, copyFiles)
+    expect(few.brought.map(({ path }) => path).sort()).toEqual(brought.toSorted())
+  }
   // What was taken out to save room comes back whole.
   const back = await bringTrees({ repo: main.root, copy: copy.root, trees, isReturn: true }, copyFiles)
   expect(back.noRoom).toEqual([])

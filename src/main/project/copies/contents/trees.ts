@@ -261,8 +261,9 @@ class Bringer {
     const isOneDisk = files.every(({ stats }) => stats.dev === file?.stats.dev)
     this.hasClones = !!file && isOneDisk && clonesFiles(file.path, join(this.part, 'file'))
     if (this.hasClones) return Number.POSITIVE_INFINITY
-    const { bavail, bsize, ffree } = statfsSync(this.part)
-    if (ffree > 0) this.mostFiles = ffree // others have no such limit, or don't tell
+    const { bavail, bsize, files: places, ffree } = statfsSync(this.part)
+    // Others tell of none. Folders shared with a virtual machine name a free number that is made up, and no smaller than all.
+    if (ffree < places) this.mostFiles = ffree
     return bavail * bsize
   }
 
