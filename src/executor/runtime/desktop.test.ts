@@ -173,7 +173,12 @@ async function startClient(
       release() {},
       planProgram: async () => ({ env: {} }),
     },
-    harness: { attention: { attentionPush: (item: unknown) => pushed.push(item) } },
+    harness: {
+      attention: {
+        attentionPush: (item: unknown) => pushed.push(item),
+        attentionWaits: (_kind: string, chatId: string) => chatId === 'rt-asks',
+      },
+    },
     library,
   }
   const client = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])
@@ -280,9 +285,10 @@ test('an application that has just started calls for what nobody could tell sinc
 })
 
 test('the user is called once when tasks at work have lost their executor, and it can’t be started again', async () => {
+  // The call must not take the place of a question.
   const task = (status: string, at: number) => ({
     id: `${at}`,
-    chatId: `rt-${at}`,
+    chatId: at === 1 ? 'rt-asks' : `rt-${at}`,
     status,
     createdAt: -at,
     events: [{ seq: 1 }],
@@ -295,7 +301,7 @@ test('the user is called once when tasks at work have lost their executor, and i
   await client.server.close()
   const call = {
     kind: 'chat',
-    refId: 'rt-1',
+    refId: 'rt-2',
     reason: 'waiting',
     text: expect.stringContaining('Перезапустите YeltoCode'),
   }

@@ -359,7 +359,8 @@ export class DesktopExecutionBridge {
       this.connect().then(
         () => this.schedule(),
         (error) => {
-          if (this.retries === 1 && !this.isDisposed) this.deps.stands(messageOf(error))
+          // On a busy computer the first one may only be late.
+          if (this.retries === 2 && !this.isDisposed) this.deps.stands(messageOf(error))
           this.reconnect()
         },
       )

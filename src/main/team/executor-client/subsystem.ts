@@ -135,7 +135,9 @@ export function createExecutorClient(deps: ExecutorClientDeps) {
       offline: (message) => shell.broadcast('execution:offline', { message }),
       stands(text) {
         // Only the board shows the lost connection, and the user may be elsewhere for hours.
-        const { chatId } = bridge().snapshot.tasks.find((task) => task.chatId && goesOnByItself(task)) ?? {}
+        const chatIds = bridge().snapshot.tasks.flatMap((task) => (goesOnByItself(task) && task.chatId) || [])
+        // A question that its agent has asked would be gone with this call, and the agent may still be there.
+        const chatId = chatIds.find((id) => !harness.attention.attentionWaits('chat', id))
         if (!chatId) return
         standing = chatId
         const title = 'Фоновые задачи стоят'
