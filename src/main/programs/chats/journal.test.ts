@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { appendFile, open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ChatEvent, ChatEventBody } from '#shared/programs/chats'
+import type { ChatEvent } from '#shared/programs/chats'
 import { ChatJournal, JOURNAL_ROTATE_BYTES } from './journal.ts'
 import { createDataFolder } from './testing.ts'
 
@@ -93,30 +93,6 @@ test('a file that cannot be put aside loses nothing, also when the disk then ref
   journal.append(said('три'))
   await journal.flush()
   expect(readFileSync(join(dir, 'events.jsonl'), 'utf8') === [full, 'раз', 'два', 'три'].map(line).join('')).toBe(true)
-})
-
-test('of a long history all stays but what tools were given and printed, each event once after a write that was cut', async () => {
-  let ts = 0
-  const at = (event: ChatEventBody): ChatEvent => ({ ...event, chatId: 'c', ts: ++ts })
-  const lines = (events: ChatEvent[]) => events.map((event) => `${JSON.stringify(event)}\n`).join('')
-  const turnOf = (turnId: string, size: number) => [
-    at({ type: 'turn.start', turnId, text: 'вопрос' }),
-    at({ type: 'tool.start', turnId, toolId: 'a', name: 'Write', verb: 'Пишу', arg: 'a.ts', input: { content: 'x' } }),
-    at({ type: 'tool.finish', turnId, toolId: 'a', ok: true, text: 'x'.repeat(size) }),
-    at({ type: 'text.final', turnId, msgId: turnId, text: 'ответ' }),
-  ]
-  const [first, second] = [turnOf('1', 100), turnOf('2', JOURNAL_ROTATE_BYTES - 1000)]
-  const added = at({ type: 'turn.start', turnId: '3', text: 'я'.repeat(600) })
-  writeFileSync(join(dir, 'events.1.jsonl'), lines(first))
-  writeFileSync(join(dir, 'events.jsonl'), lines(second))
-  writeFileSync(join(dir, 'events.2.jsonl'), lines(first.slice(0, 2)).slice(0, -20))
-  const journal = new ChatJournal(dir)
-  journal.append(added)
-  const { events, truncated } = await journal.read()
-  const [question, call, result, answer] = first
-  const brief = [question, { ...call, input: undefined }, { ...result, text: undefined }, answer]
-  expect(JSON.stringify(events) === JSON.stringify([...brief, ...second, added])).toBe(true)
-  expect(truncated).toBe(false)
 })
 
 test.each(['EBUSY', 'EIO'])('a file that cannot be read for a moment (%s) keeps its history', async (code) => {

@@ -1,13 +1,11 @@
 import { appendFile, type FileHandle, mkdir, open, rename, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
-import { forEachPaced } from '#main/base/timing'
 import { parsedOrNothing, serialQueue } from '#shared/base'
 import { isMissing, isNowhere, PRIVATE_FILE, PRIVATE_FOLDER, readWithRetry } from '#shared/platform'
 import { type ChatEvent, storedEvent } from '#shared/programs/chats'
 
 const JOURNAL_NAME = 'events.jsonl'
 const PREVIOUS_NAME = 'events.1.jsonl'
-const BRIEF_NAME = 'events.2.jsonl'
 export const JOURNAL_ROTATE_BYTES = 20 * 1024 * 1024
 const JOURNAL_TAIL_EVENTS = 4000
 /** Parsed in one go: a few milliseconds of the process. */
@@ -26,13 +24,6 @@ const PIECES_MS = 3000
 const RETRY_MS = 3000
 /** Characters that may wait for it; beyond that the outputs of tools are left out. */
 const WAITING_MAX = 50_000_000
-
-/** What a chat keeps of it for good: nearly all of a journal is what tools were given and have printed. */
-const inBrief = (event: ChatEvent): ChatEvent => ({
-  ...event,
-  ...('input' in event && { input: undefined }),
-  ...(event.type === 'tool.finish' && { text: undefined }),
-})
 
 /** Streamed pieces are left out: the tool's result and the end of a thought come in events of their own. */
 function journalRecord(event: ChatEvent): ChatEvent | undefined {
@@ -98,16 +89,11 @@ const readEnd = (path: string) =>
     throw error
   })
 
-/**
- * The history of one chat: a line for each event, in two generations of a file. A third file has older ones in brief.
- */
+/** The history of one chat: a line for each event, in two generations of a file. */
 export class ChatJournal {
   private readonly queue = serialQueue()
   private readonly path: string
   private readonly previous: string
-  private readonly brief: string
-  /** From this size on the file is put aside. */
-  private fullAt = JOURNAL_ROTATE_BYTES
   /** Unknown before the first append, and after one that failed. */
   private end?: { size: number; isLineOpen: boolean }
   /** What has come of a text since the last pieces were written, as one. The whole text takes its place. */
@@ -124,7 +110,6 @@ export class ChatJournal {
   ) {
     this.path = join(dir, JOURNAL_NAME)
     this.previous = join(dir, PREVIOUS_NAME)
-    this.brief = join(dir, BRIEF_NAME)
   }
 
   append(event: ChatEvent): void {
@@ -157,13 +142,10 @@ export class ChatJournal {
     this.writePieces()
     return this.queue.run(async () => {
       const waiting = this.unwritten.split('\n').flatMap((line) => (line && parseEvent(line)) || [])
-      let tail: JournalTail = { events: [], truncated: false }
-      for (const path of [this.path, this.previous, this.brief]) {
-        const { events, truncated } = await readTailEvents(path, limit - tail.events.length)
-        tail = { events: [...events, ...tail.events], truncated }
-        if (truncated) break
-      }
-      return { ...tail, events: [...tail.events, ...waiting] }
+      const current = await readTailEvents(this.path, limit)
+      if (current.truncated) return { events: [...current.events, ...waiting], truncated: true }
+      const { events, truncated } = await readTailEvents(this.previous, limit - current.events.length)
+      return { events: [...events, ...current.events, ...waiting], truncated }
     })
   }
 
@@ -221,14 +203,13 @@ export class ChatJournal {
     // A line that a crash left open would swallow the next.
     const text = isLineOpen ? `\n${lines}` : lines
     const bytes = Buffer.byteLength(text)
-    if (size > 0 && size + bytes > this.fullAt) {
-      const isAside = await this.putAside().then(
-        () => true,
-        () => false,
+    if (size > 0 && size + bytes > JOURNAL_ROTATE_BYTES) {
+      const length = size
+      // Where that fails the file grows on, and nothing is lost.
+      size = await rename(this.path, this.previous).then(
+        () => 0,
+        () => length,
       )
-      // Where that fails the file grows on for a while, and nothing is lost.
-      this.fullAt = isAside ? JOURNAL_ROTATE_BYTES : size + TAIL_BLOCK
-      if (isAside) size = 0
     }
     await appendFile(this.path, text, { mode: PRIVATE_FILE }).catch(async (error) => {
       // A full disk may have taken a part.
@@ -236,19 +217,5 @@ export class ChatJournal {
       throw error
     })
     this.end = { size: size + bytes, isLineOpen: false }
-  }
-
-  /** The file that was put aside before gives way. */
-  private async putAside() {
-    const { events, truncated } = await readTailEvents(this.previous, Number.POSITIVE_INFINITY)
-    if (truncated) throw new Error('the previous file cannot be read')
-    const [last] = (await readTailEvents(this.brief, 1)).events
-    let lines = ''
-    await forEachPaced(events, (event) => {
-      // A crash or a full disk may have ended this in its middle.
-      if (event.ts > (last?.ts ?? 0)) lines += `${JSON.stringify(inBrief(event))}\n`
-    })
-    if (lines) await appendFile(this.brief, `\n${lines}`, { mode: PRIVATE_FILE })
-    await rename(this.path, this.previous)
   }
 }
