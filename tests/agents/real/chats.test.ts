@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -10,6 +11,7 @@ import {
   type TestChat,
   until,
 } from '../../../src/main/programs/chats/engines/test-chat.ts'
+import { HOOK_REFUSED, HOOK_STOPPED } from '../../../src/main/programs/chats/failures.ts'
 import { buildSystemPrompt } from '../../../src/main/programs/chats/system-prompt.ts'
 import { signInSettings } from '../../../src/main/programs/chats/users-own.ts'
 import { startChats } from './managed-chats.ts'
@@ -332,6 +334,26 @@ test.each([
     false,
     !('readOnly' in rights),
   ])
+})
+
+test('Codex ends a turn whose words a hook of the user has refused, and no model hears of them', async () => {
+  place.write('hook.sh', 'grep -q секрет && echo пароль >&2 && exit 2; exit 0')
+  const path = join(place.home, '.codex/config.toml')
+  const hook = { async: false, command: `sh ${place.home}/hook.sh`, timeout: 600, type: 'command' }
+  const trusted = createHash('sha256').update(JSON.stringify({ event_name: 'user_prompt_submit', hooks: [hook] }))
+  const settings = [
+    `hooks.UserPromptSubmit = [{ hooks = [{ type = "command", command = "${hook.command}" }] }]`,
+    `hooks.state."${path}:user_prompt_submit:0:0".trusted_hash = "sha256:${trusted.digest('hex')}"`,
+    readFileSync(path, 'utf8'),
+  ]
+  place.write('.codex/config.toml', settings.join('\n'))
+  const chat = open('codex')
+  expect(await chat.turn('секрет')).toMatchObject({ status: 'error', error: HOOK_REFUSED, text: 'пароль' })
+  const { requestId } = await chat.card('спроси touch made; ответь 42')
+  chat.engine.respond(requestId, { behavior: 'deny', message: 'секрет' })
+  expect(await chat.ended()).toMatchObject({ status: 'error', error: HOOK_STOPPED, text: 'пароль' })
+  expect(await chat.turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+  expect(place.model.bodies.join()).not.toContain('секрет')
 })
 
 test('Claude Code asks its questions, and changes model and mode without a restart', async () => {

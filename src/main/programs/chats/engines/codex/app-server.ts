@@ -5,7 +5,7 @@ import { codexMayStart } from '#main/programs/sessions'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
-import { HOOK_REFUSED, retryText, UNNAMED_WORK } from '../../failures.ts'
+import { retryText, UNNAMED_WORK } from '../../failures.ts'
 import { type Fields, firstText, reasonOf, textsOf, withoutSecrets } from '../fields.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -214,10 +214,10 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     if (config.toolFree && itemType && !ITEMS_WITHOUT_TOOLS.includes(itemType)) {
       finish('error', `Общий YeltoAgent попытался использовать недоступный инструмент: ${itemType}`)
       kill()
-    } else if (method === 'turn/completed' && current.reader.isRefused()) {
-      finish('error', HOOK_REFUSED)
     } else if (method === 'turn/completed') {
-      finish(END_STATUSES.get(reported.status) ?? 'ok', firstText(objectOrEmpty(reported.error).message))
+      const endedByHook = current.reader.endedByHook()
+      if (endedByHook) finish('error', endedByHook)
+      else finish(END_STATUSES.get(reported.status) ?? 'ok', firstText(objectOrEmpty(reported.error).message))
     } else if (method === 'error') {
       const { message, additionalDetails } = objectOrEmpty(params.error)
       if (params.willRetry === true) {

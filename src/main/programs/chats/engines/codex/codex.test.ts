@@ -7,7 +7,7 @@ import { type ChatEvent, REFUSED } from '#shared/programs/chats'
 import { codexTransport } from '#shared/programs/engines'
 import { parseMarkdown } from '#shared/programs/markdown'
 import type { ChatEngineConfig } from '../../engine.ts'
-import { HOOK_REFUSED } from '../../failures.ts'
+import { HOOK_REFUSED, HOOK_STOPPED } from '../../failures.ts'
 import { until, withStandIns } from '../test-chat.ts'
 import { execArgs, withHiddenToken } from './exec-arguments.ts'
 
@@ -234,12 +234,16 @@ test('edits, plans and all calls of the model count; another thread and a retrie
   ])
 })
 
-test('a message that a hook has refused fails with its reason, and a refused word to a tool does not', async () => {
-  const chat = standIns.open('codex')
+test.each([
+  ['the message', '', { status: 'error', error: HOOK_REFUSED, text: 'пароль' }],
+  ['the reason of a denial', 'сбой ls; ', { status: 'error', error: HOOK_STOPPED, text: 'пароль' }],
+  ['one of two such reasons', 'сбой ls; ', { status: 'ok', text: '42' }, 'скажи 42; '],
+])('a turn that a hook has ended by refusing %s is none that is done', async (_, before, end, after = '') => {
   const run = { eventName: 'userPromptSubmit', status: 'blocked', entries: [{ kind: 'feedback', text: 'пароль' }] }
-  const refuse = `сообщи hook/completed ${JSON.stringify({ run })}`
-  expect(await chat.turn(refuse)).toMatchObject({ status: 'error', error: HOOK_REFUSED, text: 'пароль' })
-  expect(await chat.turn(`инструмент ls; ${refuse}; ответь 42`)).toMatchObject({ status: 'ok', text: '42' })
+  const refuse = `сообщи hook/completed ${JSON.stringify({ run })}; `
+  // To Codex it is completed.
+  const over = 'сообщи turn/completed {"turn":{"status":"completed"}}'
+  expect(await standIns.open('codex').turn(before + refuse + after + over)).toMatchObject(end)
 })
 
 test('a picture that Codex has drawn stands in the answer as a link to its file', async () => {

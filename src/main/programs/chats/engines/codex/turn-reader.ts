@@ -1,5 +1,6 @@
 import { objectOrEmpty, onlyObjects, text, textOrEmpty, wholeNumber } from '#shared/base'
 import { capHeadTail, type DiffStat, EMPTY_USAGE, memoryMark, TOOL_OUTPUT_CAP } from '#shared/programs/chats'
+import { HOOK_REFUSED, HOOK_STOPPED } from '../../failures.ts'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'
 import { changedPaths, turnUsage } from './shared.ts'
@@ -59,8 +60,10 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
   let finalText: string | undefined
   /** The text that is being written. */
   let unfinished: string | undefined
-  /** What a hook said that has refused the message. */
-  let refusal: string | undefined
+  /** The message has reached the model, to which the user may send more words in the turn. */
+  let isHeard = false
+  /** A hook of the user's has refused what was sent last. Codex then ends the turn, and calls it completed. */
+  let refusal: { error: string; text: string } | undefined
   let tokens: number[] = []
   let usageBase: number[] | undefined
 
@@ -122,6 +125,9 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
     const msgId = text(item.id)
     const said = textOrEmpty(item.text)
     const verb = TOOL_VERBS.get(item.type)
+    isHeard = true
+    // More was sent, or the model goes on. The tool that was denied may only end now.
+    if (!verb) refusal = undefined
     if (verb) tool(msgId, item, verb, done)
     else if (item.type === 'reasoning') {
       const now = Date.now()
@@ -141,13 +147,11 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
     else if (item.type === 'contextCompaction' && done) for (const mark of memoryMark(turnId, 'compaction')) emit(mark)
   }
 
-  /** One of the user's may keep his message from the model. The turn then just ends, unless only a word to a tool was kept. */
   function hookDone({ run }: Fields) {
     const { eventName, status, entries } = objectOrEmpty(run)
-    if (eventName !== 'userPromptSubmit' || !REFUSALS.includes(status) || toolArgs.size > 0) return
-    refusal = onlyObjects(entries)
-      .map((entry) => textOrEmpty(entry.text))
-      .join('\n')
+    if (eventName !== 'userPromptSubmit' || !REFUSALS.includes(status)) return
+    const said = onlyObjects(entries).map((entry) => textOrEmpty(entry.text))
+    refusal = { error: isHeard ? HOOK_STOPPED : HOOK_REFUSED, text: said.join('\n') }
   }
 
   /** The totals are those of the whole thread; the first report of a turn tells where they stood before it. */
@@ -184,10 +188,10 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
       if (TOOL_VERBS.has(item.type)) toolArgs.set(text(item.id), argumentOf(item))
     },
     argOf: (toolId: unknown) => toolArgs.get(text(toolId)),
-    /** By a hook; the summary's text says why. */
-    isRefused: () => refusal !== undefined,
+    /** The failure of a turn that a hook has ended; the summary's text says why. */
+    endedByHook: () => refusal?.error,
     summary: () => ({
-      text: refusal ?? finalText,
+      text: refusal?.text ?? finalText,
       usage: { ...EMPTY_USAGE, ...turnUsage(tokens[0], tokens[1], tokens[2], startedAt) },
     }),
   }
