@@ -1,4 +1,4 @@
-import { lstat, open, readFile, realpath, stat } from 'node:fs/promises'
+import { lstat, open, readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { pathKey } from '#shared/platform'
@@ -71,11 +71,19 @@ export async function wasCloned(project: string): Promise<boolean> {
   }
 }
 
+/** While Codex runs a command, its sandbox puts an empty folder of this name wherever the agent may write and there is none. */
+async function markIn(folder: string) {
+  const path = join(folder, '.git')
+  const mark = await lstat(path).catch(() => undefined)
+  const entries = mark?.isDirectory() ? await readdir(path).catch(() => undefined) : undefined
+  return entries?.length === 0 ? undefined : mark
+}
+
 /** Git isn't asked: it would read the settings of a stranger. */
 export async function placeOf(given: string): Promise<Place> {
   const [folder, home] = await Promise.all([given, homedir()].map((path) => realpath(path).catch(() => resolve(path))))
   for (let top = folder!; dirname(top) !== top; top = dirname(top)) {
-    const mark = await lstat(join(top, '.git')).catch(() => undefined)
+    const mark = await markIn(top)
     if (!mark) continue
     // A home folder kept in git doesn't answer for all that was ever unpacked in it.
     if (top === home && top !== folder) break

@@ -102,8 +102,16 @@ test('an archive that claims to be a copy of a trusted project is not believed',
   expect(await isTrusted(join(root, 'third'))).toBe(false)
 })
 
+test('an answer goes on to hold while Codex runs a command there, which makes an empty ".git"', async () => {
+  mkdirSync(join(root, 'sites/shop/.git'), { recursive: true })
+  await trustFolder(join(root, 'sites'))
+  expect(await isTrusted(join(root, 'sites/shop'))).toBe(true)
+  write('sites/shop/.git/HEAD')
+  expect(await isTrusted(join(root, 'sites/shop'))).toBe(false)
+})
+
 test('a home folder kept in git does not answer for what lies in it', async () => {
-  mkdirSync(join(root, 'home/.git'), { recursive: true })
+  write('home/.git/HEAD')
   mkdirSync(join(root, 'home/unpacked'))
   await trustFolder(join(root, 'home'))
   expect(await isTrusted(join(root, 'home/unpacked'))).toBe(false)
