@@ -7,8 +7,10 @@ import {
   INTERRUPTED,
   type TurnSource,
 } from '#shared/programs/chats'
+import { DEFAULT_TITLES } from './chat-rules.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import { attentionFor, changeBy, lastWords } from './event-rules.ts'
+import { HOOK_REFUSED } from './failures.ts'
 import type { JournalTail } from './journal.ts'
 import type { LiveChats } from './live-chats.ts'
 import { metaWith } from './meta.ts'
@@ -38,6 +40,8 @@ export class EventPath {
   private readonly requests = new Map<string, ChatEvent<'permission.request'>[]>()
   /** Chats whose agents have not said a word since the last message to them. */
   private readonly silent = new Set<string>()
+  /** By chat: the title that it has got from its last message. */
+  private readonly titles = new Map<string, string>()
   private readonly unattended = new UnattendedRequests((chatId, requestId, decision) =>
     this.live.engineOf(chatId)?.respond(requestId, decision),
   )
@@ -110,6 +114,7 @@ export class EventPath {
     this.pendingExtra.delete(chatId)
     this.requests.delete(chatId)
     this.silent.delete(chatId)
+    this.titles.delete(chatId)
     this.unattended.forget(chatId)
   }
 
@@ -150,7 +155,13 @@ export class EventPath {
     const engine = this.live.engineOf(chatId)
     const isAsking = Boolean(engine?.pendingRequests.length)
     const change = changeBy(before, event, engine)
-    const meta = change ? metaWith(before, change) : before
+    if (type === 'turn.start') this.titles.delete(chatId)
+    if (type === 'turn.start' && change?.title && change.title !== before.title) this.titles.set(chatId, change.title)
+    // Agents read the titles of chats, and the refused message may hold a password.
+    const isTitleRefused =
+      type === 'turn.end' && event.error === HOOK_REFUSED && this.titles.get(chatId) === before.title
+    const title = isTitleRefused ? DEFAULT_TITLES[before.kind] : (change?.title ?? before.title)
+    const meta = change ? metaWith(before, { ...change, title }) : before
     // Without the session's id a crash would cost the chat all that its program remembers: that is saved at once.
     if (change) this.records.put(meta, type === 'session.init' ? 0 : undefined)
 

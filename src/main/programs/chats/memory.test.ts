@@ -79,6 +79,16 @@ test('no agent ever hears of a message that a hook has refused', async () => {
   expect(told((await deps.handoff.mock.lastCall?.[0].history?.())!)).toEqual(CONVERSATION)
 })
 
+test('a chat is not named by a message that a hook has refused, but by the next one', async () => {
+  const { thread, say, manager } = createTestManager()
+  const id = await thread()
+  ;(await say(id, 'Ключ: qwerty')).end({ status: 'error', error: HOOK_REFUSED })
+  expect(manager.get(id)?.title).toBe('Новый тред')
+  ;(await say(id, 'Почини вход')).end()
+  ;(await say(id, 'Ключ: qwerty')).end({ status: 'error', error: HOOK_REFUSED })
+  expect(manager.get(id)?.title).toBe('Почини вход')
+})
+
 test('of a conversation that no agent could hold it gets the end, and what was asked before', async () => {
   const { id, deps, say } = await afterRestart()
   const long = 'я'.repeat(200_000)
