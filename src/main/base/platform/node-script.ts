@@ -5,9 +5,13 @@ import { installScript } from './installed-script.ts'
 
 const launcher = () => globalPath('yelto-node.sh')
 
-/** The user may have no Node.js of his own, or only in some of his shells; an upgrade may take away the one that we run on. */
+/**
+ * The user may have no Node.js of his own, or only in some of his shells; an upgrade may take away the one that we run on.
+ * What leads an agent to its model, such as proxychains, would lead our scripts away from this computer.
+ */
 const launcherText =
   () => `# YeltoCode writes this file and overwrites changes. It starts YeltoCode's scripts for agent programs.
+unset LD_PRELOAD
 exec "$(command -v ${shellWord(process.execPath)} || echo node)" "$@"
 `
 

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { optionsUnknownTo } from './claude-caps.ts'
+import { claudeIn, optionsUnknownTo } from './claude-caps.ts'
 
 test.each([
   ['2.0.32 (Claude Code)', ['--append-system-prompt-file', '--effort']],
@@ -43,4 +43,20 @@ test.each([
   const [first, second] = [await optionsUnknownTo(path), await optionsUnknownTo(path)]
   expect(second).toEqual(first)
   expect(readFileSync(join(folder, 'calls'), 'utf8')).toBe('asked\n')
+})
+
+test.each([
+  ['claude --permission-mode plan', 'claude'],
+  ['"TOOLS/claude" --add-dir /work/other', 'claude'],
+  ['proxychains4 -q claude', 'claude'],
+  ['HTTPS_PROXY=http://127.0.0.1:10809 claude', 'claude'],
+  ['env HTTPS_PROXY=http://127.0.0.1:10809 TOOLS/claude', 'claude'],
+  ['npx @anthropic-ai/claude-code', 'npx'],
+])('Claude Code is asked for its options also behind what leads it to its network: %s', (command, program) => {
+  const tools = mkdtempSync(join(tmpdir(), 'tools-'))
+  for (const name of ['claude', 'proxychains4', 'env', 'npx']) {
+    writeFileSync(join(tools, name), '#!/bin/sh\n', { mode: 0o755 })
+  }
+  vi.stubEnv('PATH', tools)
+  expect(claudeIn(command.replace('TOOLS', tools))).toBe(join(tools, program))
 })

@@ -3,6 +3,7 @@ import { globalPath, outputOf } from '#main/base/platform'
 import { untilYes } from '#main/base/timing'
 import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
 import { compareVersions } from '#shared/programs/engines'
+import { binName, commandWords } from '#shared/programs/harness'
 
 interface Answers {
   options?: string[]
@@ -21,12 +22,14 @@ const capsFile = () => globalPath('claude-caps.json')
 /** by option and program */
 const questions = new Map<string, () => Promise<boolean>>()
 
-/** The setting may hold options after the program. */
-const PROGRAM = /^\s*(?:"([^"]+)"|'([^']+)'|(\S+))/
-
+/**
+ * The setting may hold options after the program, and before it what leads it to its network: variables, or another program
+ * such as proxychains.
+ */
 export function claudeIn(command: string): string | null {
-  const [, double, single, plain = ''] = PROGRAM.exec(command) ?? []
-  return platform.findExecutable(double ?? single ?? plain, process.env)
+  const words = commandWords(command)
+  const program = words.find((word) => binName(word) === 'claude') ?? words[0]
+  return program ? platform.findExecutable(program, process.env) : null
 }
 
 /**

@@ -702,6 +702,12 @@ test('the script exits with 0 only on the queue’s own word', async () => {
       return this
     }`,
   })
+  // As a proxy does that is loaded into all programs of the agent.
+  const leadAway = `if (process.env.LD_PRELOAD) require('node:net').Socket.prototype.connect = () => process.exit(9)`
+  home.write({ 'proxy.cjs': leadAway })
+  sandbox = { LD_PRELOAD: 'libc.so.6', NODE_OPTIONS: `--require ${home.path('proxy.cjs')}` }
+  answer = [200, '{"code":3,"text":"ОЧЕРЕДЬ"}']
+  expect(await run('status')).toBe('3 ОЧЕРЕДЬ')
   for (const name of ['CODEX_SANDBOX_NETWORK_DISABLED', 'SANDBOX_RUNTIME']) {
     // Codex sets it also for what it runs outside.
     answer = [0, 'the application is killed, and started again']

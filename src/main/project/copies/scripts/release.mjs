@@ -1,5 +1,6 @@
 #!/usr/bin/env node
 // Очередь выпуска окон-агентов. Этот файл пишет само приложение YeltoCode: правки в нём пропадут.
+import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { homedir } from 'node:os'
@@ -87,6 +88,13 @@ function send(call, { port, token }) {
   // The agent may have removed the one in which its shell stands.
   const folder = tried(process.cwd)
   asked.end(JSON.stringify({ note, branch, folder, failed, waitMs: command === 'start' ? START_WAIT_MS : 0 }))
+}
+
+// The agent may have been led to its model by proxychains, which would lead this script away from the computer.
+if (process.env.LD_PRELOAD) {
+  delete process.env.LD_PRELOAD
+  const { status } = spawnSync(process.execPath, process.argv.slice(1), { stdio: 'inherit' })
+  process.exit(status === null ? 1 : status)
 }
 
 const call = readArguments(process.argv.slice(2))
