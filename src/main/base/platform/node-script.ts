@@ -7,11 +7,12 @@ const launcher = () => globalPath('yelto-node.sh')
 
 /**
  * The user may have no Node.js of his own, or only in some of his shells; an upgrade may take away the one that we run on.
- * What leads an agent to its model, such as proxychains, would lead our scripts away from this computer.
+ * What leads an agent to its model, such as proxychains, would lead our scripts away from this computer, and what a project
+ * has Node.js load isn't found from each folder.
  */
 const launcherText =
   () => `# YeltoCode writes this file and overwrites changes. It starts YeltoCode's scripts for agent programs.
-unset LD_PRELOAD
+unset LD_PRELOAD NODE_OPTIONS
 exec "$(command -v ${shellWord(process.execPath)} || echo node)" "$@"
 `
 
