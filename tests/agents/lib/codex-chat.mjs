@@ -145,7 +145,7 @@ export async function serveApp(thread, log) {
   }
 
   function open({ threadId: wanted, model = thread.model, sandbox, approvalPolicy, config }) {
-    const reads = sandbox === 'read-only' || config?.default_permissions?.startsWith('reading-')
+    const reads = sandbox === 'read-only' || config?.permissions !== undefined
     thread.enterProject(config?.projects ?? {}, !reads)
     threadId = thread.open(wanted)
     asksBesideWork = config?.['tools.experimental_request_user_input.enabled'] !== false

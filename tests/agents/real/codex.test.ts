@@ -474,3 +474,28 @@ test.each([
   const context = rolloutOf(sessionId).findLast(({ type }) => type === 'turn_context')
   expect(context?.payload).toMatchObject(rights)
 })
+
+test.each([
+  [undefined, true],
+  ['default', false],
+  ['plan', false],
+  ['acceptEdits', true],
+])('reads no file that its user keeps from it by now, with the permission mode %s', async (permissionMode, writes) => {
+  await start()
+  await panes.submit('ответь раз')
+  await panes.until(() => panes.completions().length === 1)
+  const agentSessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
+  await panes.end()
+  panes.write('vault/key', 'из сейфа')
+  const settings = readFileSync(join(panes.home, '.codex/config.toml'), 'utf8')
+  const profile = `[permissions.own]\nextends = ":workspace"\nfilesystem = { "${panes.home}/vault" = "deny" }`
+  panes.write('.codex/config.toml', `default_permissions = "own"\n${settings}${profile}\n`)
+  await start({ agentSessionId, permissionMode })
+  await panes.submit('выполни cat ~/vault/key || touch made')
+  await panes.until(() => panes.completions().length === 2)
+  expect(panes.model.bodies.at(-1)).toContain('Permission denied')
+  expect([panes.model.bodies.at(-1)?.includes('из сейфа'), existsSync(join(panes.project, 'made'))]).toEqual([
+    false,
+    writes,
+  ])
+})

@@ -1,4 +1,5 @@
 import { commandLine, globalPath, installNodeScript, nodeCommand } from '#main/base/platform'
+import { isRecord } from '#shared/base'
 import { platform, sha256 } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 import hookScript from './scripts/codex-hook.mjs?raw'
@@ -14,8 +15,11 @@ const CODEX_HOOK_EVENTS = [
 export const codexHookStatus = (event: string): AgentStatus | undefined =>
   CODEX_HOOK_EVENTS.find(({ name }) => name === event)?.status
 
-/** A text, number or list for Codex's configuration. Without apostrophes, which a shell's argument in single quotes loses. */
-export const tomlStr = (value: unknown): string => JSON.stringify(value).replaceAll("'", '\\u0027')
+/** A value for Codex's configuration, on one line. Without apostrophes, which a shell's argument in single quotes loses. */
+export function tomlStr(value: unknown): string {
+  if (!isRecord(value)) return JSON.stringify(value).replaceAll("'", '\\u0027')
+  return `{${Object.entries(value).map(([key, inner]) => `${tomlStr(key)}=${tomlStr(inner)}`)}}`
+}
 
 interface CodexHook {
   name: string

@@ -16,6 +16,7 @@ const command = (spec: Partial<AgentLaunchSpec>) =>
     agent: 'claude',
     resume: false,
     sessionExists: false,
+    codexHome: '/nowhere',
     configOverrides: [],
     trustedHarness: false,
     shell: 'posix',
@@ -130,6 +131,22 @@ it('gives the naming prompt to new conversations only', () => {
   expect(command({ resume: true })).toBe('claude -c')
 })
 
+const OWN = `-c 'default_permissions="own"'`
+const READING = `-c 'permissions={"own"={"filesystem"={"/it\\u0027s"="deny","/cache"="read"},"network"={"enabled"=false},"extends"=":read-only"}}'`
+
+it.each<[string, Partial<AgentLaunchSpec>, string]>([
+  ['begins without rights of its own', {}, ''],
+  ['goes on without them', { sessionId: ID, sessionExists: true }, ` ${OWN} --cd . resume ${ID}`],
+  ['edits', { permissionMode: 'acceptEdits' }, ` -a on-request ${OWN}`],
+  ['asks', { permissionMode: 'default' }, ` -a on-request ${OWN} ${READING}`],
+  ['plans', { permissionMode: 'plan' }, ` ${OWN} ${READING}`],
+  ['may do everything', { permissionMode: 'bypassPermissions' }, ' --dangerously-bypass-approvals-and-sandbox'],
+])('leaves the user’s own profile of permissions in force for a Codex that %s', (_name, spec, expected) => {
+  const profile = 'permissions.own = { extends = ":workspace", filesystem = { "/it\'s" = "deny", "/cache" = "write" } }'
+  writeFileSync(join(home, 'config.toml'), `default_permissions = "own"\n${profile}\n`)
+  expect(command({ agent: 'codex', codexHome: home, ...spec })).toBe(`codex ${TITLE}${expected}`)
+})
+
 it('has an argument vector for the agents that it builds and for no other command', () => {
   const spec: AgentLaunchSpec = {
     agent: 'codex',
@@ -137,6 +154,7 @@ it('has an argument vector for the agents that it builds and for no other comman
     sessionExists: false,
     trustedHarness: false,
     shell: 'posix',
+    codexHome: '/nowhere',
     configOverrides: ['b="x y"'],
   }
   const title = 'tui.terminal_title=["app-name","thread-id","thread-title"]'

@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { ownPermissions } from '#main/base/platform'
 import type { LateOption } from '#main/base/processes'
 import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { OpencodeChoice } from './choices/opencode.ts'
+import { tomlStr } from './codex-hooks.ts'
 import { flag, type LaunchPart, quoted, type ShellKind, shellQuoted, word } from './launch-parts.ts'
 import { parseOpencodeCommand } from './opencode-command.ts'
 
@@ -29,6 +31,8 @@ export interface AgentLaunchSpec {
   mcpConfig?: string
   /** Claude Code only */
   settingsFile?: string
+  /** Codex only: the folder with the user's settings */
+  codexHome: string
   /** Codex only; each is one TOML assignment */
   configOverrides: string[]
   promptFiles?: PromptFiles
@@ -107,16 +111,25 @@ function claudeParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPar
   ]
 }
 
-const CODEX_PERMISSIONS: Readonly<Record<string, string[]>> = {
-  bypassPermissions: ['--dangerously-bypass-approvals-and-sandbox'],
-  acceptEdits: ['-a', 'on-request', '-s', 'workspace-write'],
-  plan: ['-s', 'read-only'],
+const CODEX_SANDBOXES = new Map([
+  ['acceptEdits', 'workspace-write'],
+  ['plan', 'read-only'],
   // Where it may write, it asks only when it wants out of there.
-  default: ['-a', 'on-request', '-s', 'read-only'],
-}
+  ['default', 'read-only'],
+])
 
-const codexPermissionFlags = (mode: string | undefined): LaunchPart[] =>
-  Object.hasOwn(CODEX_PERMISSIONS, mode ?? '') ? CODEX_PERMISSIONS[mode!]!.map(word) : []
+/** What the user keeps from Codex by a profile of his own, a sandbox would let it read again, and so would some conversations. */
+function codexPermissionFlags({ permissionMode: mode = '', codexHome, sessionExists, shell }: AgentLaunchSpec) {
+  if (mode === 'bypassPermissions') return [word('--dangerously-bypass-approvals-and-sandbox')]
+  const sandbox = CODEX_SANDBOXES.get(mode)
+  const own = sandbox || sessionExists ? ownPermissions(codexHome, sandbox === 'read-only') : undefined
+  const settings = Object.entries(own ?? {}).map(([key, value]) => `${key}=${tomlStr(value)}`)
+  return [
+    ...(sandbox && mode !== 'plan' ? flag('-a', word('on-request')) : []),
+    ...(sandbox && !own ? flag('-s', word(sandbox)) : []),
+    ...settings.flatMap((text) => flag('-c', shellQuoted(text, shell))),
+  ]
+}
 
 /** Codex tells its session and the conversation's name in the window title. */
 function codexTitle({ autoNameTerminal }: LaunchSettings): LaunchPart {
@@ -137,7 +150,7 @@ function codexParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart
     ...flag('-c', codexTitle(settings)),
     ...option('--model', spec.model, (value) => quoted(value, spec.shell)),
     ...option('-c', plainWord(spec.effort), (effort) => word(`model_reasoning_effort=${effort}`)),
-    ...codexPermissionFlags(spec.permissionMode),
+    ...codexPermissionFlags(spec),
     ...overrides.flatMap((text) => flag('-c', shellQuoted(text, spec.shell))),
     ...resumed,
   ]

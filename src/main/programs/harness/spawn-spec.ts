@@ -169,6 +169,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
             addedFolders: extras.addedFolders,
           })
         : undefined,
+      codexHome: codexStore(extras),
       configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],
       harness,
       trustedHarness,

@@ -11,6 +11,7 @@ const spec: AgentLaunchSpec = {
   resume: false,
   sessionExists: false,
   trustedHarness: false,
+  codexHome: '/nowhere',
   configOverrides: [],
   model: 'opus',
   shell: 'powershell',

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { codexConfig } from '#main/base/platform'
+import { ownPermissions } from '#main/base/platform'
 import { isRecord, objectOrEmpty, words } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
@@ -33,25 +33,9 @@ const TOOL_FREE = {
  */
 const ASKS_BESIDE_WORK = 'tools.experimental_request_user_input.enabled'
 
-/**
- * The user's own profile of permissions, which may keep files from Codex, like those with secrets. A thread that is told a sandbox
- * goes without it, and one from before is told its name. One that may only read has it without any right to write.
- */
-function ownProfile({ env, readOnly }: ChatEngineConfig): Fields | undefined {
-  const { default_permissions: chosen, permissions } = codexConfig(env.CODEX_HOME || undefined)
-  if (typeof chosen !== 'string' || chosen.startsWith(':')) return undefined
-  if (!readOnly) return { default_permissions: chosen }
-  const profiles = objectOrEmpty(permissions)
-  if (!Object.hasOwn(profiles, chosen)) return undefined
-  const reading = (name: string) => `reading-${name}`
-  const derived = Object.entries(profiles).map(([name, profile]) => {
-    const { extends: base, filesystem } = objectOrEmpty(profile)
-    const access = JSON.stringify({ ':root': 'read', ...objectOrEmpty(filesystem) }).replaceAll(':"write"', ':"read"')
-    const isOwn = typeof base === 'string' && Object.hasOwn(profiles, base)
-    return [reading(name), { filesystem: JSON.parse(access), ...(isOwn && { extends: reading(base) }) }]
-  })
-  return { default_permissions: reading(chosen), permissions: Object.fromEntries(derived) }
-}
+/** A thread that is told a sandbox goes without the user's own profile, and one from before is told its name. */
+const ownProfile = ({ env, readOnly }: ChatEngineConfig): Fields | undefined =>
+  ownPermissions(env.CODEX_HOME || undefined, readOnly)
 
 /**
  * A thread takes `sandbox`, each turn `sandboxPolicy`. `gitFolders`: what a commit in `cwd` writes to outside of it.

@@ -167,7 +167,7 @@ test('what the user has told Codex in its settings holds in a chat too, and so d
 
 const KEPT = `
 default_permissions = "own"
-permissions.base.filesystem = { "/vault" = "deny", "/cache" = "write" }
+permissions.base = { extends = ":workspace", filesystem = { "/vault" = "deny", "/cache" = "write" } }
 permissions.own = { extends = "base", filesystem = { ":workspace_roots" = { "." = "write", "*.env" = "deny" } } }
 `
 
@@ -181,13 +181,14 @@ test.each<[string, string, boolean, string | undefined, object?]>([
     true,
     undefined,
     {
-      default_permissions: 'reading-own',
+      default_permissions: 'own',
       permissions: {
-        'reading-base': { filesystem: { ':root': 'read', '/vault': 'deny', '/cache': 'read' } },
-        'reading-own': {
-          extends: 'reading-base',
-          filesystem: { ':root': 'read', ':workspace_roots': { '.': 'read', '*.env': 'deny' } },
+        base: {
+          extends: ':read-only',
+          filesystem: { '/vault': 'deny', '/cache': 'read' },
+          network: { enabled: false },
         },
+        own: { filesystem: { ':workspace_roots': { '.': 'read', '*.env': 'deny' } }, network: { enabled: false } },
       },
     },
   ],
