@@ -11,3 +11,21 @@ test('text that the emulator fails on does not keep it from what follows', () =>
   expect(screenRows(term)).toEqual(['next'])
   expect(log).toHaveBeenCalledOnce()
 })
+
+test('a full-screen program keeps its colours, whatever it draws with next', () => {
+  const size = { cols: 6, rows: 2, scrollback: 0 }
+  const shown = createEmulator(size)
+  shown.parse('$ vim\x1b[?1049h\x1b[Hplain\r\n\x1b[7;41mbar')
+  const { term, parse } = createEmulator(size)
+  parse(`${shown.serialize({ scrollback: 0, excludeAltBuffer: false })}!`)
+  const looks = [0, 1].map((row) =>
+    [0, 3, 5].map((column) => {
+      const cell = term.buffer.active.getLine(row)?.getCell(column)
+      return `${cell?.getChars()}${cell?.isInverse() ? ' inverse' : ''}${cell?.isBgPalette() ? ' coloured' : ''}`
+    }),
+  )
+  expect(looks).toEqual([
+    ['p', 'i', ''],
+    ['b inverse coloured', '! inverse coloured', ''],
+  ])
+})

@@ -78,7 +78,7 @@ export function createEmulator({
     },
     serialize(options) {
       fillWraps(core)
-      const text = withoutNoMoves(serializer.serialize({ ...options, excludeModes: true }))
+      const text = withOwnColours(withoutNoMoves(serializer.serialize({ ...options, excludeModes: true })))
       return text + cursorColumn(term, options.excludeAltBuffer)
     },
     scrollMargins() {
@@ -105,6 +105,12 @@ function fillWraps({ buffers }: EmulatorCore): void {
 
 /** The serialiser also writes moves by 0 columns, which terminals take for 1: a dash of its own would stay in a blank row. */
 const withoutNoMoves = (text: string): string => text.replaceAll('\x1b[0C', '').replaceAll('\x1b[0D', '')
+
+/**
+ * Behind the normal screen stands the colour in which the program draws now. That of a full-screen program is written as if
+ * nothing stood there, and would be drawn in it, down to its blank cells.
+ */
+const withOwnColours = (text: string): string => text.replace('\x1b[?1049h', '\x1b[0m$&')
 
 /** The serialiser counts its way back to the cursor from the last text, and is one column off where that fills its row. */
 function cursorColumn({ buffer, cols }: Terminal, excludeAltBuffer: boolean): string {
