@@ -78,7 +78,7 @@ export function createEmulator({
     },
     serialize(options) {
       fillWraps(core)
-      const text = withOwnColours(withoutNoMoves(serializer.serialize({ ...options, excludeModes: true })))
+      const text = withBold(withOwnColours(withoutNoMoves(serializer.serialize({ ...options, excludeModes: true }))))
       return text + cursorColumn(term, options.excludeAltBuffer)
     },
     scrollMargins() {
@@ -111,6 +111,12 @@ const withoutNoMoves = (text: string): string => text.replaceAll('\x1b[0C', '').
  * nothing stood there, and would be drawn in it, down to its blank cells.
  */
 const withOwnColours = (text: string): string => text.replace('\x1b[?1049h', '\x1b[0m$&')
+
+/** Colours, which may have any numbers, and what stands between them and the end of the dim text. */
+const BOLD_BEHIND_DIM = /(\x1b\[(?:(?:[34]8;(?:5;\d+|2;\d+;\d+;\d+)|[349]\d|10\d);)*(?:2?7;)?1;(?:\d+;)*22(?:;2?9)?)m/g
+
+/** One code ends dim and bold text. The serialiser begins what is bold, then ends the dim text before it, and both are gone. */
+const withBold = (text: string): string => text.replace(BOLD_BEHIND_DIM, '$1;1m')
 
 /** The serialiser counts its way back to the cursor from the last text, and is one column off where that fills its row. */
 function cursorColumn({ buffer, cols }: Terminal, excludeAltBuffer: boolean): string {
