@@ -134,6 +134,14 @@ test('a click in a box between two rules moves the cursor', async () => {
   await page.mouse.click(cell.x, cell.y)
   await expectTyped('\x1b[C'.repeat(3))
 
+  // Who types on at once means the clicked place, however busy the page is.
+  const busy = page.evaluate(() => {
+    const end = performance.now() + 500
+    while (performance.now() < end);
+  })
+  await Promise.all([busy, page.mouse.click(cell.x, cell.y), page.keyboard.type('ab')])
+  await expectTyped(`${'\x1b[C'.repeat(3)}ab`)
+
   // What asks for a password would take the arrows for a part of it.
   await print(page, '\x1b[2J\x1b[H$ sudo apt upgrade\r\n[sudo] password for anna: ')
   await page.mouse.click(cell.x + 60, cell.y)

@@ -153,8 +153,8 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
   const { host, page, signal, widget, input, inputBox, debug } = core
   const { term } = widget
   let press: { x: number; y: number } | undefined
-  let timer: ReturnType<typeof setTimeout> | undefined
-  core.onEnd(() => clearTimeout(timer))
+  let released: { event: MouseEvent; timer: ReturnType<typeof setTimeout> } | undefined
+  core.onEnd(() => clearTimeout(released?.timer))
 
   const move = (scene: ClickScene, cell: ScreenCell | undefined): ClickMove & { sent?: string | number } => {
     const { active } = term.buffer
@@ -200,6 +200,14 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
     debug({ ev: 'click', button: event.button, ...move(scene, cell), viewportY, baseY, cursor, ...cell, around })
   }
 
+  const takeReleased = (): void => {
+    if (!released) return
+    const { event, timer } = released
+    released = undefined
+    clearTimeout(timer)
+    if (!isDragging()) takeClick(event)
+  }
+
   host.addEventListener(
     'mousedown',
     ({ button, detail, shiftKey, ctrlKey, altKey, metaKey, clientX, clientY }) => {
@@ -217,10 +225,11 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
       if (Math.hypot(event.clientX - from.x, event.clientY - from.y) > CLICK_SLOP_PX) return
       if (!(event.target instanceof Node) || !host.contains(event.target)) return
       // After the widget's own handling of the release.
-      timer = setTimeout(() => {
-        if (!isDragging()) takeClick(event)
-      }, 0)
+      clearTimeout(released?.timer)
+      released = { event, timer: setTimeout(takeReleased, 0) }
     },
     { capture: true, signal },
   )
+  // A busy page gets waiting keys before its timers: the arrows would come in the middle of what is typed after the click.
+  host.addEventListener('keydown', takeReleased, { capture: true, signal })
 }
