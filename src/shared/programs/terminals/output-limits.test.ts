@@ -34,6 +34,9 @@ test.each([
 test.each([
   ['a blank that is erased again', `${'x'.repeat(20)} \r\x1b[Kabc`, true],
   ['text that is erased', `${'x'.repeat(20)}old\r\x1b[Kabc`, false],
+  ['a cursor that only moves there', `${'x'.repeat(20)}abc\x1b[A\r\r\n`, true],
+  ['a whole row that is written above it', `${'x'.repeat(20)}abc\x1b[A\r${'y'.repeat(20)}\r\nabc`, false],
+  ['a shorter line that is written above it', `${'x'.repeat(20)}abc\x1b[A\r\x1b[Ky\r\nabc`, false],
 ])('whether a line goes on behind %s', async (_, output, goesOn) => {
   const { term, screen } = await print(output)
   expect([term.buffer.active.getLine(1)?.isWrapped, screen.lines[1]]).toEqual([goesOn, 'abc'])

@@ -49,7 +49,7 @@ interface Core {
   buffer: { x: number; y: number; ybase: number; markers: Marker[]; lines: { get(line: number): Line | undefined } }
   /** Unlike the public one, it gives the very parameters that the built-in handler reads next. */
   registerCsiHandler(id: { prefix?: string; final: string }, handler: (given: Params) => boolean): void
-  _inputHandler: { eraseInLine(given: Params): boolean }
+  _inputHandler: { eraseInLine(given: Params): boolean; lineFeed(): boolean; carriageReturn(): boolean }
   _oscLinkService: Record<'registerLink' | 'addLineToLink', (...args: unknown[]) => unknown>
 }
 
@@ -67,6 +67,7 @@ export function limitOutputCost(term: LimitedTerminal): void {
   limitLinks(core)
   mendEraseAbove(term, core)
   mendEraseAtWrap(core)
+  mendMoveOverWrap(term, core)
 }
 
 const limitedLines = new WeakSet<Line>()
@@ -128,4 +129,28 @@ function mendEraseAtWrap(core: Core): void {
     line.isWrapped = true
     return true
   })
+}
+
+/**
+ * Bash moves its cursor to the next row of a long command by a line feed, as at the End key. For xterm.js a new line begins
+ * there too. So it does behind a row that was just written up to its end.
+ */
+function mendMoveOverWrap(term: LimitedTerminal, core: Core): void {
+  const handler = core._inputHandler
+  const [feed, toStart] = [handler.lineFeed.bind(handler), handler.carriageReturn.bind(handler)]
+  let wroteRow = false
+  handler.carriageReturn = () => {
+    if (core.buffer.x > 0) wroteRow = core.buffer.x >= term.cols
+    return toStart()
+  }
+  handler.lineFeed = () => {
+    const { x, y, ybase, lines } = core.buffer
+    const below = y < term.rows - 1 ? lines.get(ybase + y + 1) : undefined
+    const moves = below?.isWrapped && (x === 0 ? !wroteRow : x < term.cols)
+    // A wide character that had no room leaves the last cell empty.
+    const goesOn = moves && (lines.get(ybase + y)?.getTrimmedLength() ?? 0) >= term.cols - 1
+    const result = feed()
+    if (goesOn) below.isWrapped = true
+    return result
+  }
 }
