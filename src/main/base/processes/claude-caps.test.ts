@@ -50,6 +50,7 @@ test.each([
   ['"TOOLS/claude" --add-dir /work/other', 'claude'],
   ['proxychains4 -q claude', 'claude'],
   ['HTTPS_PROXY=http://127.0.0.1:10809 claude', 'claude'],
+  ['CLAUDE_CONFIG_DIR=TOOLS/.config/claude claude', 'claude'],
   ['env HTTPS_PROXY=http://127.0.0.1:10809 TOOLS/claude', 'claude'],
   ['npx @anthropic-ai/claude-code', 'npx'],
 ])('Claude Code is asked for its options also behind what leads it to its network: %s', (command, program) => {

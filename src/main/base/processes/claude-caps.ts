@@ -28,8 +28,10 @@ const questions = new Map<string, () => Promise<boolean>>()
  */
 export function claudeIn(command: string): string | null {
   const words = commandWords(command)
-  const program = words.find((word) => binName(word) === 'claude') ?? words[0]
-  return program ? platform.findExecutable(program, process.env) : null
+  // Its folder may be called so, too.
+  const named = words.filter((word) => binName(word) === 'claude')
+  const found = [...named, ...words.slice(0, 1)].map((word) => platform.findExecutable(word, process.env))
+  return found.find(Boolean) ?? null
 }
 
 /**
