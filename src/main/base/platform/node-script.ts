@@ -8,10 +8,11 @@ const launcher = () => globalPath('yelto-node.sh')
 /**
  * The user may have no Node.js of his own, or only in some of his shells; an upgrade may take away the one that we run on.
  * What leads an agent to its model, such as proxychains, would lead our scripts away from this computer, and what a project
- * has Node.js load isn't found from each folder.
+ * has Node.js load isn't found from each folder. `codex-notify.mjs` gives both back to the user's own program.
  */
 const launcherText =
   () => `# YeltoCode writes this file and overwrites changes. It starts YeltoCode's scripts for agent programs.
+export YELTO_LD_PRELOAD="$LD_PRELOAD" YELTO_NODE_OPTIONS="$NODE_OPTIONS"
 unset LD_PRELOAD NODE_OPTIONS
 exec "$(command -v ${shellWord(process.execPath)} || echo node)" "$@"
 `

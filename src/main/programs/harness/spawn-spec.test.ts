@@ -131,6 +131,16 @@ it('keeps the notify program that holds, and steps back from one that it does no
   warn.mockRestore()
 })
 
+it('leaves the user’s notify program what he has loaded into Codex, such as a proxy', () => {
+  const seen = join(home, 'seen')
+  const script = `printf '%s|' "$LD_PRELOAD" "$NODE_OPTIONS" > '${seen}'`
+  const override = codexNotifyOverride(home, [`notify=${JSON.stringify(['/bin/sh', '-c', script])}`])
+  const [command = '', ...args] = JSON.parse(override?.replace('notify=', '') ?? '[]') as string[]
+  const loaded = { LD_PRELOAD: 'libc.so.6', NODE_OPTIONS: '--require ./tracing.cjs' }
+  execFileSync(command, [...args, '{}'], { env: { ...process.env, ...loaded } })
+  expect(readFileSync(seen, 'utf8')).toBe('libc.so.6|--require ./tracing.cjs|')
+})
+
 it('starts a batch file of the user on Windows with nothing that its interpreter would act on', () => {
   codexNotifyOverride(home, [])
   const seen = join(home, 'seen')

@@ -42,12 +42,19 @@ function priorNotifyLaunch([name, ...args], notification, env) {
   return { file: env.ComSpec ?? 'cmd.exe', args: ['/d', '/s', '/c', `"${line}"`], verbatim: true }
 }
 
+/** As Codex has it: our launcher keeps from this script what would lead it away, such as a proxy. */
+function ownEnvironment() {
+  const { YELTO_LD_PRELOAD: LD_PRELOAD, YELTO_NODE_OPTIONS: NODE_OPTIONS } = process.env
+  return { ...process.env, ...(LD_PRELOAD && { LD_PRELOAD }), ...(NODE_OPTIONS && { NODE_OPTIONS }) }
+}
+
 function runPrior() {
   const command = JSON.parse(Buffer.from(prior, 'base64').toString('utf8'))
   if (!Array.isArray(command) || command.length === 0 || !command.every((part) => typeof part === 'string')) return
   const { file, args, verbatim } = priorNotifyLaunch(command, notification, process.env)
   // Not detached: some launchers end what a finished program has started, so this script stays until it is through.
-  const child = spawn(file, args, { stdio: 'ignore', windowsHide: true, windowsVerbatimArguments: verbatim })
+  const options = { stdio: 'ignore', windowsHide: true, windowsVerbatimArguments: verbatim }
+  const child = spawn(file, args, { ...options, env: ownEnvironment() })
   child.on('error', () => {})
 }
 
