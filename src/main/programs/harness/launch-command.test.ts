@@ -137,6 +137,7 @@ const READING = `-c 'permissions={"own"={"filesystem"={"/it\\u0027s"="deny","/ca
 it.each<[string, Partial<AgentLaunchSpec>, string]>([
   ['begins without rights of its own', {}, ''],
   ['goes on without them', { sessionId: ID, sessionExists: true }, ` ${OWN} --cd . resume ${ID}`],
+  ['offers the others in place of one that is gone', { sessionId: ID, resume: true }, ` ${OWN} resume`],
   ['edits', { permissionMode: 'acceptEdits' }, ` -a on-request ${OWN}`],
   ['asks', { permissionMode: 'default' }, ` -a on-request ${OWN} ${READING}`],
   ['plans', { permissionMode: 'plan' }, ` ${OWN} ${READING}`],

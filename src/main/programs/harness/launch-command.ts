@@ -119,10 +119,11 @@ const CODEX_SANDBOXES = new Map([
 ])
 
 /** What the user keeps from Codex by a profile of his own, a sandbox would let it read again, and so would some conversations. */
-function codexPermissionFlags({ permissionMode: mode = '', codexHome, sessionExists, shell }: AgentLaunchSpec) {
+function codexPermissionFlags(spec: AgentLaunchSpec) {
+  const { permissionMode: mode = '', codexHome, sessionExists, resume, shell } = spec
   if (mode === 'bypassPermissions') return [word('--dangerously-bypass-approvals-and-sandbox')]
   const sandbox = CODEX_SANDBOXES.get(mode)
-  const own = sandbox || sessionExists ? ownPermissions(codexHome, sandbox === 'read-only') : undefined
+  const own = sandbox || sessionExists || resume ? ownPermissions(codexHome, sandbox === 'read-only') : undefined
   const settings = Object.entries(own ?? {}).map(([key, value]) => `${key}=${tomlStr(value)}`)
   return [
     ...(sandbox && mode !== 'plan' ? flag('-a', word('on-request')) : []),
