@@ -17,6 +17,7 @@ const command = (spec: Partial<AgentLaunchSpec>) =>
     resume: false,
     sessionExists: false,
     codexHome: '/nowhere',
+    cwd: '/nowhere',
     configOverrides: [],
     trustedHarness: false,
     shell: 'posix',
@@ -137,6 +138,11 @@ const READING = `-c 'permissions={"own"={"filesystem"={"/it\\u0027s"="deny","/ca
 it.each<[string, Partial<AgentLaunchSpec>, string]>([
   ['begins without rights of its own', {}, ''],
   ['goes on without them', { sessionId: ID, sessionExists: true }, ` ${OWN} --cd . resume ${ID}`],
+  [
+    'goes on where the project has one, too',
+    { cwd: 'project', sessionId: ID, sessionExists: true },
+    ` --cd . resume ${ID}`,
+  ],
   ['offers the others in place of one that is gone', { sessionId: ID, resume: true }, ` ${OWN} resume`],
   ['edits', { permissionMode: 'acceptEdits' }, ` -a on-request ${OWN}`],
   ['asks', { permissionMode: 'default' }, ` -a on-request ${OWN} ${READING}`],
@@ -144,8 +150,15 @@ it.each<[string, Partial<AgentLaunchSpec>, string]>([
   ['may do everything', { permissionMode: 'bypassPermissions' }, ' --dangerously-bypass-approvals-and-sandbox'],
 ])('leaves the user’s own profile of permissions in force for a Codex that %s', (_name, spec, expected) => {
   const profile = 'permissions.own = { extends = ":workspace", filesystem = { "/it\'s" = "deny", "/cache" = "write" } }'
-  writeFileSync(join(home, 'config.toml'), `default_permissions = "own"\n${profile}\n`)
-  expect(command({ agent: 'codex', codexHome: home, ...spec })).toBe(`codex ${TITLE}${expected}`)
+  for (const [folder, name] of [
+    ['.codex', 'own'],
+    ['project/.codex', 'team'],
+  ] as const) {
+    mkdirSync(join(home, folder), { recursive: true })
+    writeFileSync(join(home, folder, 'config.toml'), `default_permissions = "${name}"\n${profile}\n`)
+  }
+  const places = { codexHome: join(home, '.codex'), cwd: join(home, spec.cwd ?? '') }
+  expect(command({ agent: 'codex', ...spec, ...places })).toBe(`codex ${TITLE}${expected}`)
 })
 
 it('has an argument vector for the agents that it builds and for no other command', () => {
@@ -156,6 +169,7 @@ it('has an argument vector for the agents that it builds and for no other comman
     trustedHarness: false,
     shell: 'posix',
     codexHome: '/nowhere',
+    cwd: '/nowhere',
     configOverrides: ['b="x y"'],
   }
   const title = 'tui.terminal_title=["app-name","thread-id","thread-title"]'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { ownPermissions } from '#main/base/platform'
+import { codexConfig, ownPermissions } from '#main/base/platform'
 import type { LateOption } from '#main/base/processes'
 import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
@@ -33,6 +33,8 @@ export interface AgentLaunchSpec {
   settingsFile?: string
   /** Codex only: the folder with the user's settings */
   codexHome: string
+  /** Codex only: the pane's folder, which may have settings of its own */
+  cwd: string
   /** Codex only; each is one TOML assignment */
   configOverrides: string[]
   promptFiles?: PromptFiles
@@ -120,10 +122,13 @@ const CODEX_SANDBOXES = new Map([
 
 /** What the user keeps from Codex by a profile of his own, a sandbox would let it read again, and so would some conversations. */
 function codexPermissionFlags(spec: AgentLaunchSpec) {
-  const { permissionMode: mode = '', codexHome, sessionExists, resume, shell } = spec
+  const { permissionMode: mode = '', codexHome, cwd, sessionExists, resume, shell } = spec
   if (mode === 'bypassPermissions') return [word('--dangerously-bypass-approvals-and-sandbox')]
   const sandbox = CODEX_SANDBOXES.get(mode)
-  const own = sandbox || sessionExists || resume ? ownPermissions(codexHome, sandbox === 'read-only') : undefined
+  const his = sandbox || sessionExists || resume ? ownPermissions(codexHome, sandbox === 'read-only') : undefined
+  // One of the project's comes before his, and its conversations know it.
+  const { default_permissions: first = his?.default_permissions } = codexConfig(join(cwd, '.codex'))
+  const own = sandbox || first === his?.default_permissions ? his : undefined
   const settings = Object.entries(own ?? {}).map(([key, value]) => `${key}=${tomlStr(value)}`)
   return [
     ...(sandbox && mode !== 'plan' ? flag('-a', word('on-request')) : []),

@@ -170,6 +170,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
           })
         : undefined,
       codexHome: codexStore(extras),
+      cwd,
       configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],
       harness,
       trustedHarness,

@@ -12,6 +12,7 @@ const spec: AgentLaunchSpec = {
   sessionExists: false,
   trustedHarness: false,
   codexHome: '/nowhere',
+  cwd: '/nowhere',
   configOverrides: [],
   model: 'opus',
   shell: 'powershell',
