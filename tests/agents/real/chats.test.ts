@@ -580,6 +580,17 @@ test.each(['claude', 'codex'] as const)('%s says within seconds that nobody is s
   expect(await open(id, { env }).turn('ответь 42')).toMatchObject({ status: 'error', failure: { kind: 'login' } })
 })
 
+test('a chat goes on without settings that Claude Code refuses, with all that they forbid, only when its user writes again', async () => {
+  place.write('.claude/settings.json', '{ "permissions": { "deny": ["Read"] }, } // one comma too many')
+  const chat = open('claude')
+  const prompt = `думай 3; прочитай ${inProject('notes.txt')}; ответь 42`
+  const refused = expect.stringContaining(join(place.home, '.claude/settings.json'))
+  expect(await chat.turn(prompt)).toMatchObject({ status: 'error', error: refused })
+  expect(toolOf(chat)).toBeUndefined()
+  expect(await chat.turn(prompt)).toMatchObject({ status: 'ok', text: '42' })
+  expect(toolOf(chat)).toMatchObject({ ok: true })
+})
+
 test('Claude Code answers the first message after a restart, also when it had left a command running', async () => {
   const before = open('claude')
   await before.turn('открой sleep 600; ответь раз')

@@ -36,6 +36,7 @@ import {
 import { createOwnTurn } from './own-turn.ts'
 import { createClaudeStreamParser, STOPPED } from './parser.ts'
 import { type ClaudeProcess, exitError, startClaude } from './process.ts'
+import { refusedSettings } from './refused-settings.ts'
 import { storedSession } from './stored-session.ts'
 
 const NOT_DELIVERED = 'не удалось передать ход процессу claude'
@@ -85,8 +86,13 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
    */
   let run = newRun()
   let starting: AbortController | undefined
-  /** `heard`: the program has begun to work on the message. `isOwn`: there is none, the program began by itself. */
-  let turn: { turnId: string; stopping?: boolean; heard?: boolean; isOwn?: boolean } | undefined
+  /**
+   * `heard`: the program has begun to work on the message. `isOwn`: there is none, the program began by itself. `refused`: why
+   * it was stopped, when that was not the user.
+   */
+  let turn: { turnId: string; stopping?: boolean; heard?: boolean; isOwn?: boolean; refused?: string } | undefined
+  /** What the user has been told of his settings. When he sends something after that, it is to go on without them. */
+  let toldOfSettings = ''
 
   const living = () => (claude?.killed() ? undefined : claude)
   const leavesWork = () => run.jobs.length + run.timers > 0
@@ -119,9 +125,10 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       emit({ type: 'permission.resolved', requestId, decision: { ...DENY, message: 'ход завершён' }, by })
     }
     // Whatever the program makes of an interrupt, it is not an error.
-    const stopped = turn?.stopping && end.status === 'error'
+    const stopped = turn?.stopping && end.status === 'error' && STOPPED
+    const refused = turn?.refused && { status: 'error' as const, error: turn.refused }
     turn = undefined
-    emit(stopped ? { ...end, ...STOPPED } : end)
+    emit({ ...end, ...(refused || stopped) })
     for (const request of again) emit(request)
   }
 
@@ -160,6 +167,15 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   /** After an answer. A turn of the program's own does not count as busy, and its chat would be taken for one at rest. */
   function tellOwnWork() {
     if (turn?.isOwn && requests.size === 0) emit({ type: 'status', status: 'working' })
+  }
+
+  async function checkSettings(of: ClaudeProcess) {
+    const refused = refusedSettings((await of.control('get_settings')).answer)
+    if (refused === toldOfSettings || !turn || claude !== of) return
+    toldOfSettings = refused
+    if (!refused) return
+    turn.refused = refused
+    await stop()
   }
 
   /** Once a plan is approved the program leaves the plan mode, and must not be taken back into it. */
@@ -230,6 +246,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         sessionId = idOrNothing(event.sessionId) ?? sessionId
         run.initSeen = true
         emit({ ...event, sessionId })
+        if (claude && !config.readOnly) void checkSettings(claude)
       } else if (event.type === 'permission.request') ask(event, request)
       else if (event.type === 'turn.end') {
         endTurn(withOwnCost(event))

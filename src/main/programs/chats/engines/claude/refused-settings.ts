@@ -1,0 +1,15 @@
+import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
+
+/**
+ * A file of settings with one mistake, such as a comment, is left out whole, also what it forbids. In a terminal Claude Code
+ * asks whether to go on without it; here it says so only when it is asked for its settings.
+ */
+export function refusedSettings(settings: unknown): string {
+  const [error] = onlyObjects(objectOrEmpty(settings).errors)
+  if (!error) return ''
+  const reason = [error.path, error.message].map(textOrEmpty).filter(Boolean).join(': ')
+  return (
+    `Claude Code не принял файл настроек ${textOrEmpty(error.file)} (${reason}). Запреты, хуки и всё остальное из него не ` +
+    'действуют, поэтому ход остановлен. Исправьте файл. Чтобы продолжить без этих настроек, отправьте сообщение ещё раз.'
+  )
+}
