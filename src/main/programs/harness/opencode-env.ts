@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { isDefaultProfile, opencodeProfileEnv } from '#main/base/platform'
 import {
+  opencodeConfigs,
   opencodeHome,
   opencodeSessionProvider,
   opencodeSettings,
@@ -71,10 +71,7 @@ function serversIn({ mcp }: JsonObject): JsonObject {
  */
 function ownServersElsewhere(config: JsonObject, { legacy, baseEnv, elsewhere: cwd }: OpencodePaneOptions): JsonObject {
   if (!cwd) return {}
-  const names = ['opencode.json', 'opencode.jsonc']
-  const inFolder = (legacy ? ['config.json', ...names] : names).map((name) => join(opencodeSettings(baseEnv), name))
-  const inHome = legacy ? names.map((name) => join(homedir(), '.opencode', name)) : []
-  const configs = [...inFolder, baseEnv.OPENCODE_CONFIG ?? '', ...inHome].map((path) => readOpencodeFile(path) ?? {})
+  const configs = opencodeConfigs(baseEnv, legacy).map((path) => readOpencodeFile(path) ?? {})
   const servers: JsonObject = Object.assign({}, ...[...configs, config].map(serversIn))
   const started = Object.entries(servers).flatMap(([name, server]) => {
     const { type, command, cwd: own, environment, enabled, disabled } = objectOrEmpty(server)

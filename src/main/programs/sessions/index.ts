@@ -25,7 +25,7 @@ export { type CodexTurnEvent, CodexTurnLog, isCodexHelper, recentCodexRollout } 
 export { known, NO_TITLE } from './fields.ts'
 export { opencodeHome, opencodeSettings } from './opencode/command.ts'
 export { usersCommandEnv } from './opencode/command-env.ts'
-export { readOpencodeConfig, readOpencodeFile } from './opencode/config.ts'
+export { opencodeConfigs, readOpencodeConfig, readOpencodeFile } from './opencode/config.ts'
 export { prepareOpencodeStore } from './opencode/first-start.ts'
 export { installOpencodePlugin } from './opencode/plugin.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'

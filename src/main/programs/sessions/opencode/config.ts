@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { isRecord, parsedOrNothing, plainJson } from '#shared/base'
+import { type Env, opencodeSettings } from './command.ts'
 
 type JsonObject = Record<string, unknown>
 
@@ -20,4 +22,23 @@ export function readOpencodeFile(path: string): JsonObject | undefined {
   } catch {
     return undefined // most users have no such file
   }
+}
+
+const configsIn = (folder: string) => ['opencode.json', 'opencode.jsonc'].map((name) => join(folder, name))
+
+/**
+ * Where OpenCode reads its configuration: the user's, and that of a project, whose folders come from the outermost on. What
+ * stands in a later file counts more. `legacy`: before version 2.
+ */
+export function opencodeConfigs(env: Env, legacy: boolean, folders: readonly string[] = []): string[] {
+  const settings = opencodeSettings(env)
+  const users = [...configsIn(settings), env.OPENCODE_CONFIG ?? ''].filter(Boolean)
+  if (!legacy) return [...users, ...folders.flatMap(configsIn)]
+  const hidden = [...folders].reverse().concat(homedir())
+  return [
+    join(settings, 'config.json'),
+    ...users,
+    ...folders.flatMap(configsIn),
+    ...hidden.flatMap((folder) => configsIn(join(folder, '.opencode'))),
+  ]
 }

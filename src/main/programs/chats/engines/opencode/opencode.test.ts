@@ -366,6 +366,25 @@ test.each<[readOnly: boolean, permission: object, rules: string[]]>([
   expect(sent.slice(-rules.length)).toEqual(rules)
 })
 
+const KEYS = { read: { 'keys/*': 'deny' } }
+test.each<[file: string, config: unknown, rule?: string]>([
+  ['settings/opencode/config.json', { permission: KEYS }, 'read keys/* deny'],
+  ['settings/opencode/opencode.json', { agent: { build: { permission: KEYS } } }, 'read keys/* deny'],
+  ['settings/opencode/opencode.json', { tools: { write: false } }, 'edit * deny'],
+  ['project/.opencode/opencode.jsonc', { permission: KEYS }, 'read keys/* deny'],
+  ['named.json', { permission: { read: 'denied' } }, 'read * deny'],
+  ['settings/opencode/opencode.json', 'no object'],
+])('what OpenCode is forbidden in %s by %j holds in chats, or nothing is sent', async (file, config, rule) => {
+  mkdirSync(dirname(standIns.path(file)), { recursive: true })
+  writeFileSync(standIns.path(file), JSON.stringify(config))
+  const env = { XDG_CONFIG_HOME: standIns.path('settings'), OPENCODE_CONFIG: standIns.path('named.json') }
+  const turn = standIns.open('opencode', { env }).turn('привет')
+  if (!rule) return expect(turn).rejects.toThrow(standIns.path(file))
+  await turn
+  const { body } = standIns.sent('opencode').find(({ path, method }) => path === '/session' && method === 'POST')
+  expect(Object.values(body.permission.at(-1)).join(' ')).toBe(rule)
+})
+
 /** The variables that OpenCode needs for itself, as a command of its agent has them. */
 async function commandEnvironment(env: Record<string, string>) {
   const file = standIns.path('environment')

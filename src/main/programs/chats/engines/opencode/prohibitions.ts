@@ -1,8 +1,9 @@
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { foldersOfCheckout } from '#main/base/trust'
-import { opencodeSettings, readOpencodeFile } from '#main/programs/sessions'
-import { isRecord } from '#shared/base'
+import { opencodeConfigs, readOpencodeFile } from '#main/programs/sessions'
+import { isRecord, objectOrEmpty, oneOf } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { managedHome, permissionRules } from './environment.ts'
 
@@ -12,12 +13,33 @@ interface Rule {
   action: string
 }
 
+const actionOf = oneOf(['allow', 'ask'], 'deny')
+
 const rulesIn = (config: unknown): Rule[] =>
   Object.entries(isRecord(config) ? config : { '*': config }).flatMap(([permission, value]) =>
     Object.entries(isRecord(value) ? value : { '*': value }).flatMap(([pattern, action]) =>
-      typeof action === 'string' ? [{ permission, pattern: withHome(pattern), action }] : [],
+      typeof action === 'string' ? [{ permission, pattern: withHome(pattern), action: actionOf(action) }] : [],
     ),
   )
+
+const EDITING = ['write', 'patch', 'multiedit']
+
+/** In the older way, which still holds, tools are switched off. */
+function rulesOf({ tools, permission }: Record<string, unknown>): Rule[] {
+  const switched = Object.entries(objectOrEmpty(tools)).map(([tool, isOn]) => ({
+    permission: EDITING.includes(tool) ? 'edit' : tool,
+    pattern: '*',
+    action: isOn === false ? 'deny' : 'ask',
+  }))
+  return [...switched, ...rulesIn(permission)]
+}
+
+/** OpenCode itself doesn't start with a file that it can't read. */
+function configAt(file: string) {
+  const config = readOpencodeFile(file)
+  if (config || !existsSync(file)) return config ?? {}
+  throw new Error(`Сообщение не отправлено: в настройках OpenCode ошибка, и их запреты не прочитать. Исправьте ${file}`)
+}
 
 /** What a read-only chat may do at all. */
 const IN_READ_ONLY = permissionRules(true).flatMap(({ permission, action }) => (action === 'allow' ? permission : []))
@@ -41,9 +63,11 @@ function exceptions({ addDirs = [] }: ChatEngineConfig): Rule[] {
  */
 export async function prohibitions(config: ChatEngineConfig): Promise<Rule[]> {
   const { cwd, env, trusted, readOnly } = config
-  const folders = [opencodeSettings(env), ...(trusted ? (await foldersOfCheckout(cwd)).reverse() : [])]
-  const files = folders.flatMap((folder) => ['opencode.json', 'opencode.jsonc'].map((name) => join(folder, name)))
-  const rules = files.flatMap((file) => rulesIn(readOpencodeFile(file)?.permission))
+  const folders = trusted ? (await foldersOfCheckout(cwd)).reverse() : []
+  const configs = opencodeConfigs(env, true, folders).map(configAt)
+  // Those of the agent that works here count more, wherever they stand.
+  const ofAgent = configs.map(({ agent }) => objectOrEmpty(objectOrEmpty(agent).build))
+  const rules = [...configs, ...ofAgent].flatMap(rulesOf)
   const forbids = ({ action }: Rule) => action === 'deny'
   if (!rules.some(forbids)) return []
   if (readOnly) {
