@@ -4,15 +4,17 @@ import { join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
 import { createFirstStarts } from '../first-starts.ts'
 import { findOnPath, opencodeHome } from './command.ts'
+import { removeLeftLocks } from './left-locks.ts'
 import { findOpencode } from './program.ts'
 import { IO_TIMEOUT_MS } from './run.ts'
 
 const firstStart = createFirstStarts('opencode')
 
-/** OpenCode 1.x changes the tables of its store when a new version starts. */
-export function prepareOpencodeStore(cmd: string): Promise<void> {
+/** Before OpenCode 1.x starts in a pane. It changes the tables of its store when a new version starts. */
+export async function prepareOpencodeStore(cmd: string): Promise<void> {
   const env = { ...process.env, ...opencodeProfileEnv() }
   const home = opencodeHome(env)
+  await removeLeftLocks(env)
   return firstStart({
     path: findOnPath(cmd, env),
     home,

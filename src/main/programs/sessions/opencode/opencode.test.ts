@@ -141,10 +141,11 @@ it('takes away the lock that a run of 1.x has left, and none that is held', asyn
   const locks = join(dir, 'state/opencode/locks')
   const lock = (name: string, pid: string | number) =>
     `mkdir -p '${locks}/${name}'; echo '{"hostname":"${hostname()}","pid":'${pid}'}' > '${locks}/${name}/meta.json'`
-  const path = program(`[ "$1" = --version ] && exec echo 1.19.5\n${lock('left', '$$')}\n${lock('held', process.pid)}`)
+  const taken = [lock('left.lock', '$$'), lock('held.lock', process.pid), `mkdir '${locks}/nameless.lock'`]
+  const path = program(['[ "$1" = --version ] && exec echo 1.19.5', ...taken].join('\n'))
   const opencode = await findOpencode({ cmd: path, cwd: dir, env: {}, home: dir })
   await opencode?.run(['models'], [])
-  expect(readdirSync(locks)).toEqual(['held'])
+  expect(readdirSync(locks)).toEqual(['held.lock'])
 })
 
 it('finds a session in the store, where there is one', async () => {

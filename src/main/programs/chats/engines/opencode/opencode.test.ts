@@ -385,6 +385,13 @@ test.each<[file: string, config: unknown, rule?: string]>([
   expect(Object.values(body.permission.at(-1)).join(' ')).toBe(rule)
 })
 
+test('a lock of an OpenCode that was killed as it started holds up no chat', async () => {
+  const lock = `${managedHome()}/state/opencode/locks/install.lock`
+  mkdirSync(lock, { recursive: true })
+  await standIns.open('opencode').turn('привет')
+  expect(existsSync(lock)).toBe(false)
+})
+
 /** The variables that OpenCode needs for itself, as a command of its agent has them. */
 async function commandEnvironment(env: Record<string, string>) {
   const file = standIns.path('environment')

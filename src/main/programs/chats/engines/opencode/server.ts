@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { guardLoopbackPort } from '#main/base/platform'
 import { type Program, startProgram } from '#main/base/processes'
 import { opencodeInstructions, untrustedSettings } from '#main/base/trust'
-import { opencodeSettings, usersCommandEnv } from '#main/programs/sessions'
+import { opencodeSettings, removeLeftLocks, usersCommandEnv } from '#main/programs/sessions'
 import { messageOf, withDeadline } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { compareVersions } from '#shared/programs/engines'
@@ -94,6 +94,7 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
     }),
   }
   async function start() {
+    await removeLeftLocks(own)
     cancelled.throwIfAborted()
     const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env, commandPath })
     program.closeInput()
