@@ -336,6 +336,15 @@ test.each([
   ])
 })
 
+test('a Codex chat says that hooks are left out which its user has not confirmed yet', async () => {
+  const guard = { matcher: '.*', hooks: [{ type: 'command', command: 'exit 2' }] }
+  place.write('.codex/hooks.json', JSON.stringify({ hooks: { PreToolUse: [guard] } }))
+  const chat = open('codex')
+  for (const text of ['раз', 'два']) expect(await chat.turn(`ответь ${text}`)).toMatchObject({ status: 'ok', text })
+  const file = join(place.home, '.codex/hooks.json')
+  expect(chat.all('error')).toMatchObject([{ message: expect.stringContaining(file) }])
+})
+
 test('Codex ends a turn whose words a hook of the user has refused, and no model hears of them', async () => {
   place.write('hook.sh', 'grep -q секрет && echo пароль >&2 && exit 2; exit 0')
   const path = join(place.home, '.codex/config.toml')

@@ -19,6 +19,9 @@ export class StartForbidden extends Error {
 export const HOOK_REFUSED = 'Хук не пропустил сообщение'
 export const HOOK_STOPPED = 'Хук остановил ход'
 
+export const hooksLeftOut = (files: string) =>
+  `Codex работает здесь без хуков, которых вы ещё не подтвердили: ${files}. Подтвердите их в панели Codex командой /hooks.`
+
 export const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
 
 /** For a program that doesn't tell what it has running. */

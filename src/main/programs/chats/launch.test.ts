@@ -276,6 +276,9 @@ test('what the user sets up in the programs themselves, such as servers, a chat 
   ])
   const forbidden = 'default_permissions = "own"\npermissions.own.filesystem."/vault" = "deny"'
   expect(await whoStartsAnew('.codex/config.toml', forbidden)).toEqual([false, true])
+  expect(await whoStartsAnew('.codex/hooks.json', '{"hooks":{}}')).toEqual([false, true])
+  const confirmed = `${forbidden}\nhooks.state.guard.trusted_hash = "sha256:1"`
+  expect(await whoStartsAnew('.codex/config.toml', confirmed)).toEqual([false, true])
 })
 
 test('the agent of a task leaves no code to a user who lets Claude Code teach him, and keeps any other style', async () => {

@@ -15,7 +15,7 @@ import { isRecord, objectOrEmpty, onlyTexts } from '#shared/base'
 import { isInside, platform } from '#shared/platform'
 import type { ChatEngineId } from '#shared/programs/chats'
 
-const notesIn = (path: string) => readFile(path, 'utf8').catch(() => '') // most users have none
+const textOf = (path: string) => readFile(path, 'utf8').catch(() => '') // most users have none
 const fieldsOf = async (path: string) => objectOrEmpty(await readForeignObject(path))
 
 export interface UsersOwn {
@@ -75,7 +75,7 @@ export async function usersOwn(cwd: string): Promise<UsersOwn> {
   const home = homedir()
   const [servers, notes, elsewhere] = await Promise.all([
     ownServers(cwd),
-    isInside(home, cwd) ? notesIn(join(home, 'CLAUDE.md')) : '',
+    isInside(home, cwd) ? textOf(join(home, 'CLAUDE.md')) : '',
     folderOutsideProjects(),
   ])
   const allowed: object[] = [{ serverUrl: '*' }]
@@ -94,7 +94,7 @@ const withoutTools = (key: string, value: unknown) => (key === 'tools' ? undefin
 
 /**
  * By program, what the user has set up in its own files or the project's, as by "claude mcp add" or in an editor, and it reads
- * only as it starts: servers, plugins, and what Codex is told and forbidden. The chats of OpenCode have none of that. Folders
+ * only as it starts: servers, plugins, and what Codex is told and forbidden, also by hooks. The chats of OpenCode have none of that. Folders
  * without any of it don't count: they come and go with a repository around the project.
  */
 export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) => Promise<string>>> = {
@@ -110,11 +110,13 @@ export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) =
   },
   async codex(cwd, home) {
     const homes = [home, ...(await foldersOfCheckout(cwd)).map((folder) => join(folder, '.codex'))]
+    const ownHooks = await Promise.all(homes.map((folder) => textOf(join(folder, 'hooks.json'))))
     const setup = homes
       .map(codexConfig)
-      .map(({ mcp_servers, plugins, developer_instructions, default_permissions, permissions }) => [
+      .map(({ mcp_servers, plugins, developer_instructions, default_permissions, permissions, hooks }, at) => [
         [mcp_servers, plugins, developer_instructions],
         [default_permissions, permissions],
+        [hooks, ownHooks[at]],
       ])
       .filter((parts) => parts.flat().some(Boolean))
     return JSON.stringify(setup, withoutTools)

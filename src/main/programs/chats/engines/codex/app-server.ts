@@ -5,7 +5,7 @@ import { codexMayStart } from '#main/programs/sessions'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
-import { retryText, UNNAMED_WORK } from '../../failures.ts'
+import { hooksLeftOut, retryText, UNNAMED_WORK } from '../../failures.ts'
 import { type Fields, firstText, reasonOf, textsOf, withoutSecrets } from '../fields.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -22,6 +22,7 @@ import {
   interruptTurn,
   openThread,
   type Thread,
+  unconfirmedHooks,
 } from './thread.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
 
@@ -66,6 +67,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   /** An error ends a turn before the server reports it complete; that report must not end the next one. */
   let lastNativeTurn: string | undefined
   let revision = 0
+  let toldOfHooks = ''
   /** A message that waits for the end of a turn that Codex has begun by itself. */
   let waiting: { goOn(): void; cancel(why: Error): void } | undefined
 
@@ -266,7 +268,14 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const opened = await openThread(started, config).catch((error) => giveUp(current, started, error))
     config.sessionId = opened.id
     tellSession(opened)
+    if (config.trusted && !config.readOnly) await tellOfHooks(started)
     return [started, opened]
+  }
+
+  async function tellOfHooks(started: Connection) {
+    const files = (await unconfirmedHooks(started, config.cwd)).join(', ')
+    if (files && files !== toldOfHooks) emit({ type: 'error', message: hooksLeftOut(files) })
+    toldOfHooks = files
   }
 
   function tellSession({ id: sessionId, model = config.model }: Thread) {

@@ -34,6 +34,7 @@ test('the app server is greeted, and an approval is answered under its id as it 
     { method: 'initialize', params: { clientInfo: { name: 'yeltocode' } } },
     { method: 'initialized' },
     { method: 'thread/start', params: { approvalPolicy: 'untrusted', developerInstructions: 'Будь краток' } },
+    { method: 'hooks/list' },
     { method: 'turn/start' },
     { id: 7, result: { decision: 'accept' } },
   ])

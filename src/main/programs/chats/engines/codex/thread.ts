@@ -1,6 +1,6 @@
 import { folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
-import { idOrNothing, messageOf, objectOrEmpty, onlyObjects } from '#shared/base'
+import { idOrNothing, messageOf, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig, threadSandbox } from './access.ts'
@@ -136,6 +136,19 @@ export async function choiceFor(server: Connection, thread: Thread, { cwd, model
     model: chosen,
     effort: effort || idOrNothing(settings.model_reasoning_effort) || idOrNothing(known?.defaultReasoningEffort),
   }
+}
+
+const UNCONFIRMED: unknown[] = ['untrusted', 'modified']
+
+/**
+ * Codex runs a hook that is new or has changed only once its user has confirmed it. In a terminal it asks him about that, here
+ * it leaves the hook out without a word. Older versions have no such list.
+ */
+export async function unconfirmedHooks({ request }: Connection, cwd: string): Promise<string[]> {
+  const { data } = await request('hooks/list', { cwds: [cwd] }).catch((): Fields => ({}))
+  const hooks = onlyObjects(data).flatMap((place) => onlyObjects(place.hooks))
+  const left = hooks.filter(({ enabled, trustStatus }) => enabled === true && UNCONFIRMED.includes(trustStatus))
+  return [...new Set(left.map(({ sourcePath }) => textOrEmpty(sourcePath)))]
 }
 
 export async function hasOutsideTools({ request }: Connection, threadId: string): Promise<boolean> {
