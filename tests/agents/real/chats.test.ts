@@ -336,13 +336,14 @@ test.each([
   ])
 })
 
-test('a Codex chat says that hooks are left out which its user has not confirmed yet', async () => {
+test('a Codex chat names the rules and hooks of its user that are left out, for a mistake or until he confirms them', async () => {
   const guard = { matcher: '.*', hooks: [{ type: 'command', command: 'exit 2' }] }
   place.write('.codex/hooks.json', JSON.stringify({ hooks: { PreToolUse: [guard] } }))
+  place.write('.codex/rules/default.rules', 'prefix_rule(pattern=["rm"] decision="forbidden")')
   const chat = open('codex')
   for (const text of ['раз', 'два']) expect(await chat.turn(`ответь ${text}`)).toMatchObject({ status: 'ok', text })
-  const file = join(place.home, '.codex/hooks.json')
-  expect(chat.all('error')).toMatchObject([{ message: expect.stringContaining(file) }])
+  const named = (file: string) => ({ message: expect.stringContaining(join(place.home, '.codex', file)) })
+  expect(chat.all('error')).toMatchObject([named('rules/default.rules'), named('hooks.json')])
 })
 
 test('Codex ends a turn whose words a hook of the user has refused, and no model hears of them', async () => {

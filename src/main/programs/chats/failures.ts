@@ -22,6 +22,10 @@ export const HOOK_STOPPED = 'Хук остановил ход'
 export const hooksLeftOut = (files: string) =>
   `Codex работает здесь без хуков, которых вы ещё не подтвердили: ${files}. Подтвердите их в панели Codex командой /hooks.`
 
+export const rulesLeftOut = (file: string) =>
+  `Codex работает здесь без ваших правил для команд, и запрещённые ими разрешены: в ${file} ошибка. Исправьте её и ` +
+  'начните новый тред.'
+
 export const BROKEN_OFF = 'Запуск агента прерван — отправьте сообщение ещё раз'
 
 /** For a program that doesn't tell what it has running. */

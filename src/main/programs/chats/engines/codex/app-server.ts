@@ -5,7 +5,7 @@ import { codexMayStart } from '#main/programs/sessions'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
-import { hooksLeftOut, retryText, UNNAMED_WORK } from '../../failures.ts'
+import { hooksLeftOut, retryText, rulesLeftOut, UNNAMED_WORK } from '../../failures.ts'
 import { type Fields, firstText, reasonOf, textsOf, withoutSecrets } from '../fields.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -67,7 +67,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   /** An error ends a turn before the server reports it complete; that report must not end the next one. */
   let lastNativeTurn: string | undefined
   let revision = 0
-  let toldOfHooks = ''
+  /** What the user has read of his settings. */
+  const told = new Set<string>()
   /** A message that waits for the end of a turn that Codex has begun by itself. */
   let waiting: { goOn(): void; cancel(why: Error): void } | undefined
 
@@ -240,6 +241,7 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     touch()
     const { id, method, params } = message
     if (id !== undefined) ask(message)
+    else if (method === 'configWarning') tellOfRules(params)
     else if (method === 'serverRequest/resolved') withdraw(text(params.requestId))
     else if (isHelpers(message)) followHelper(message)
     else if (turn) notice(turn, message)
@@ -272,10 +274,20 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     return [started, opened]
   }
 
+  function tellOnce(message: string) {
+    if (!told.has(message)) emit({ type: 'error', message })
+    told.add(message)
+  }
+
   async function tellOfHooks(started: Connection) {
-    const files = (await unconfirmedHooks(started, config.cwd)).join(', ')
-    if (files && files !== toldOfHooks) emit({ type: 'error', message: hooksLeftOut(files) })
-    toldOfHooks = files
+    const files = await unconfirmedHooks(started, config.cwd)
+    if (files.length > 0) tellOnce(hooksLeftOut(files.join(', ')))
+  }
+
+  /** Because of one mistake Codex leaves out all rules about commands. */
+  function tellOfRules({ path }: Fields) {
+    const file = textOrEmpty(path)
+    if (file.endsWith('.rules') && !config.readOnly) tellOnce(rulesLeftOut(file))
   }
 
   function tellSession({ id: sessionId, model = config.model }: Thread) {
