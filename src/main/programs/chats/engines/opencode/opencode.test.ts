@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
-import { dirname } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { loopbackPorts, yeltoPath } from '#main/base/platform'
 import { platform } from '#shared/platform'
@@ -327,6 +327,20 @@ test.each([
     expect(instructions).toEqual([...known.map((name) => realpathSync(standIns.path(name))), '/own/opencode/AGENTS.md'])
   },
 )
+
+test('the model hears what configurations name, but nothing of a project that is not trusted', async () => {
+  const settings = standIns.path('settings/opencode')
+  mkdirSync(settings, { recursive: true })
+  writeFileSync(`${settings}/opencode.json`, JSON.stringify({ instructions: ['~/rules.md', 'docs/**/*.md'] }))
+  const env = { XDG_CONFIG_HOME: standIns.path('settings') }
+  for (const trusted of [false, true]) await standIns.open('opencode', { trusted, env }).turn('привет')
+  const [before, after] = standIns
+    .runs('opencode')
+    .map((run) => JSON.parse(run.env.OPENCODE_CONFIG_CONTENT!).instructions)
+  expect(before).toEqual([`${settings}/AGENTS.md`, '~/rules.md'])
+  const docs = join(realpathSync(standIns.path('project')), 'docs/**/*.md')
+  expect(after).toContain(relative(`${managedHome()}/config/opencode`, docs))
+})
 
 const SOME = { bash: { '*': 'allow', 'git push*': 'deny' }, read: { '~/keys/*': 'deny' } }
 const ALL_BUT_READING = { '*': 'deny', read: 'allow', bash: { 'git log*': 'allow' } }

@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import { guardLoopbackPort } from '#main/base/platform'
 import { type Program, startProgram } from '#main/base/processes'
-import { opencodeInstructions, untrustedSettings } from '#main/base/trust'
-import { opencodeSettings, removeLeftLocks, usersCommandEnv } from '#main/programs/sessions'
+import { untrustedSettings } from '#main/base/trust'
+import { removeLeftLocks, usersCommandEnv } from '#main/programs/sessions'
 import { messageOf, withDeadline } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { compareVersions } from '#shared/programs/engines'
@@ -21,6 +20,7 @@ import {
   WITHOUT_INSTALLING,
   WITHOUT_PROJECT_SKILLS,
 } from './environment.ts'
+import { instructionsFor } from './instructions.ts'
 import { withModelFacts } from './model-facts.ts'
 
 const NOT_TRUSTED =
@@ -67,8 +67,6 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
   const { path, version } = await findOpenCode(inherited, true)
   const skills = trusted ? undefined : WITHOUT_PROJECT_SKILLS
-  // Without the project's settings and the user's folder, OpenCode finds neither by itself.
-  const instructions = [...(trusted ? await opencodeInstructions(cwd) : []), join(opencodeSettings(given), 'AGENTS.md')]
   const password = randomBytes(32).toString('base64url')
   const own = {
     ...managedOpenCodeEnvironment(),
@@ -88,7 +86,7 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
     OPENCODE_CONFIG_CONTENT: JSON.stringify({
       ...managedProviderConfig(await withModelFacts(given, cancelled), readOnly),
       ...skills?.config,
-      instructions,
+      instructions: await instructionsFor(config),
       mcp: ownServer(mcpUrl),
       plugin: commands && [commands.plugin],
     }),
