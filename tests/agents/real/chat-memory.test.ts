@@ -1,7 +1,7 @@
 // Whatever becomes of the programs' own sessions, and at whatever moment the application goes: the next message meets an
 // agent that knows the conversation.
 import { spawn } from 'node:child_process'
-import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { learnShellHomes } from '#main/base/platform'
@@ -124,6 +124,41 @@ describe.each(CHAT_ENGINES)('%s', (engine) => {
     if (moment === 'answering') expect(told).toContain('Скидка считается дважды')
   })
 })
+
+test.each(['claude', 'codex'] as const)(
+  'a chat with %s knows what its session lacks after a power cut, also when it moves to another program',
+  async (engine) => {
+    const { panes, turn, restart, chats, chatId } = await prepare(engine)
+    const root = join(panes.home, engine === 'claude' ? '.claude/projects' : '.codex/sessions')
+    const session = () =>
+      readdirSync(root, { recursive: true, encoding: 'utf8' })
+        .filter((name) => name.endsWith('.jsonl'))
+        .map((name) => join(root, name))
+        .toSorted((one, other) => statSync(one).mtimeMs - statSync(other).mtimeMs)
+        .at(-1) ?? ''
+    // No prompt holds the whole answer.
+    panes.model.script.say = (body) => `Это "${body.match(/answer-\d+/g)?.at(-1)}"`
+    const steps: string[] = []
+    async function goOn() {
+      const n = steps.length / 2 + 1
+      steps.push(`prompt-${n}`)
+      expect(stepsIn(await turn(`prompt-${n}: ; ответь answer-${n}`))).toEqual(steps)
+      steps.push(`answer-${n}`)
+      await restart()
+    }
+    async function goOnAndLose() {
+      const [file, before] = [session(), readFileSync(session())]
+      await goOn()
+      writeFileSync(file, before)
+    }
+    await goOn()
+    await goOnAndLose()
+    await goOn()
+    await goOnAndLose()
+    await chats().manager.update(chatId, { engine: engine === 'claude' ? 'codex' : 'claude' })
+    await goOn()
+  },
+)
 
 test('a chat goes on after a restart though Codex began its session on a full disk, which cut off the first line', async () => {
   const { panes, turn, restart } = await prepare('codex')

@@ -15,13 +15,14 @@ import type { EventPath } from './event-path.ts'
 import { BROKEN_OFF, explain, StartForbidden, WORK_ENDED } from './failures.ts'
 import { takeSessionAlong } from './former-home.ts'
 import { handOver } from './hand-over.ts'
-import { conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
+import { answersIn, conversationOf, foldEvents, recallOf, rememberedTurns } from './history.ts'
 import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
 import { isAwaited, metaWith } from './meta.ts'
 import { asEffort } from './options.ts'
 import { ownPrograms, waitsForTrust } from './own-programs.ts'
 import type { ChatRecords } from './records.ts'
+import { lacksAnswers } from './stored-answers.ts'
 
 const withoutTrust = (own: readonly string[]) =>
   `Агент работает без настроек проекта${own.length > 0 ? ` (не запускаются и ${own.join(', ')})` : ''}: ` +
@@ -167,6 +168,12 @@ export class Delivery {
     return conversationOf(this.records.require(chatId), await turnsOf(chatId, events))
   }
 
+  /** The program has not stored all that the journal has. `env`: with which it will run. */
+  async hasGaps(chatId: string, env?: Readonly<Record<string, string>>): Promise<boolean> {
+    const { events, truncated } = await this.events.readTail(chatId, RECALLED_EVENTS)
+    return lacksAnswers(this.records.require(chatId), answersIn(await turnsOf(chatId, events), truncated), env)
+  }
+
   /** A chat may rest for months, and its program throws old sessions away. */
   private async restoreSession(
     chatId: string,
@@ -238,6 +245,7 @@ export class Delivery {
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
     await takeSessionAlong(current(), plan.env)
+    const hasGaps = await this.hasGaps(chatId, plan.env)
     const trusted = await isTrusted(cwd)
     place.leftOut = await this.leftOut(current())
     const wasAwaited = isAwaited(current())
@@ -272,7 +280,7 @@ export class Delivery {
         chatId,
         cwd,
         trusted,
-        sessionId: this.locked.has(nativeSessionId ?? '') ? undefined : nativeSessionId,
+        sessionId: hasGaps || this.locked.has(nativeSessionId ?? '') ? undefined : nativeSessionId,
         restoreSession: (isLocked) =>
           this.restoreSession(chatId, place, { isLocked, modelProvider: plan.providerConfig?.model_provider }),
         model: model(),

@@ -15,6 +15,9 @@ export type ContentBlock =
 /** For a turn in which the program makes the conversation shorter. Claude Code knows the command itself. */
 export const isCompacting = (text: string): boolean => parseSlash(text)?.name === 'compact'
 
+/** Begins the link by which a chat shows what its agent has drawn. The program's session has no such text. */
+export const PICTURE = '[Картинка]'
+
 export interface EngineTurn {
   turnId: string
   text: string

@@ -22,7 +22,7 @@ import {
   emptyChatView,
   type MemoryMark,
 } from '#shared/programs/chats'
-import { isCompacting } from './engine.ts'
+import { isCompacting, PICTURE } from './engine.ts'
 import { HOOK_REFUSED } from './failures.ts'
 
 // The conversation as the chat's own journal tells it, for an agent whose program has lost it.
@@ -49,15 +49,17 @@ export async function foldEvents(chatId: string, events: readonly ChatEvent[]): 
   return view
 }
 
-const isClearing = (item: ChatItem) => item.kind === 'tool' && item.name === ('clearing' satisfies MemoryMark)
+/** The last turn in which this was done with the agent's memory. */
+const lastWith = (mark: MemoryMark, turns: readonly ChatTurn[]): number =>
+  turns.findLastIndex(({ items }) => items.some((item) => item.kind === 'tool' && item.name === mark))
 
 /**
  * The finished turns since the user has last cleared the agent's memory. No model may hear of a message that his hook has
  * refused: it may hold a password.
  */
 export function rememberedTurns(turns: readonly ChatTurn[]): ChatTurn[] {
-  const cleared = turns.findLastIndex(({ items }) => items.some(isClearing))
-  return turns.slice(cleared + 1).filter(({ status, error }) => status !== 'working' && error !== HOOK_REFUSED)
+  const since = turns.slice(lastWith('clearing', turns) + 1)
+  return since.filter(({ status, error }) => status !== 'working' && error !== HOOK_REFUSED)
 }
 
 type Said = [role: CanonRole, ...blocks: CanonBlock[]]
@@ -156,6 +158,20 @@ const isCutOff = ({ status, items }: ChatTurn): boolean =>
 
 /** Such as "/compact". The programs know many of their own, and with other words around it none is one. */
 const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
+
+/**
+ * The agent's last words in each turn that its session must hold in full: a new one would be given no more, nor what has been
+ * made shorter. Commands are answered by the program itself. `truncated`: the first turn may have begun earlier.
+ */
+export function answersIn(turns: readonly ChatTurn[], truncated: boolean): string[] {
+  const from = truncated && turns.length > 1 ? 1 : 0
+  const whole = turns.slice(Math.max(from, lastWith('compaction', turns) + 1))
+  return fitting(whole).flatMap(({ turn }) => {
+    if (!whole.includes(turn) || turn.status !== 'ok' || isCommand(turn.user.text)) return []
+    const said = turn.items.flatMap((item) => (item.kind === 'text' && !item.text.startsWith(PICTURE) ? item.text : []))
+    return said.slice(-1)
+  })
+}
 
 const ENDED_WORK =
   '<ended-commands>\nТвоя программа запущена заново: всё, что ты оставлял работать в фоне, остановлено, а таймеры могли пропасть. ' +

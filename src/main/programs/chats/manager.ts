@@ -470,8 +470,9 @@ export class ChatManager {
       const card = agentId ? (await this.deps.agentContext?.(agentId))?.agent : undefined
       await takeSessionAlong(current())
       // Without a session there is none to carry, and what was said is in the journal.
+      const lost = (await this.delivery.hasGaps(chatId)) ? ({ isLost: true } as const) : undefined
       const { sessionId, conversationId, warnings } = current().nativeSessionId
-        ? await handOver(current(), engine, this.deps.handoff, () => this.delivery.history(chatId))
+        ? await handOver(current(), engine, this.deps.handoff, () => this.delivery.history(chatId), lost)
         : { ...current(), sessionId: undefined, warnings: [] }
       const session = { engine, nativeSessionId: sessionId, conversationId }
       const allowed = withRightsFor(engine, current(), card)

@@ -1,8 +1,9 @@
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { claudeProjectKey } from '#main/programs/sessions'
 import { blocksText, type CanonSession } from '#shared/programs/canon'
-import { type ChatEvent, INTERRUPTED, reduceChatEvents } from '#shared/programs/chats'
+import { type ChatEvent, INTERRUPTED, memoryMark, reduceChatEvents } from '#shared/programs/chats'
 import { openTurnId } from './event-rules.ts'
 import { HOOK_REFUSED } from './failures.ts'
 import { createDataFolder, createTestManager, FakeEngine } from './testing.ts'
@@ -65,6 +66,33 @@ test('a session that is locked for the present account is left for another one w
   const { config } = await say(id, 'Какой пароль?')
   expect([config.sessionId, await config.restoreSession?.()]).toEqual([undefined, 'new'])
   expect(deps.handoff.mock.lastCall?.[0]).toMatchObject({ from: { sessionId: `s-${id}` }, crossAccount: true })
+})
+
+test.each([
+  ['holds all answers', ['Первый "ответ"', 'Второй\nответ'], undefined, true],
+  ['lacks the last one', ['Первый "ответ"'], undefined, false],
+  ['lacks one before the last', ['Второй\nответ'], undefined, false],
+  ['lacks what was made shorter', ['Второй\nответ'], 'compaction', true],
+] as const)('a session that %s is gone on with, or replaced', async (_, stored, mark, goesOn) => {
+  vi.useRealTimers()
+  const home = join(data, 'claude')
+  const netPlan = async () => ({ env: { CLAUDE_CONFIG_DIR: home } })
+  const { manager, say, thread } = createTestManager({ netPlan })
+  const id = await thread()
+  for (const text of ['Первый "ответ"', ' Второй\nответ\n']) {
+    const engine = await say(id)
+    const { turnId } = engine
+    engine.emit({ type: 'text.final', turnId, msgId: text, text })
+    if (mark && text.startsWith('Первый')) for (const event of memoryMark(turnId, mark)) engine.emit(event)
+    engine.end()
+  }
+  const folder = join(home, 'projects', claudeProjectKey(manager.get(id)?.cwd ?? ''))
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, `s-${id}.jsonl`), stored.map((text) => `${JSON.stringify({ text })}\n`).join(''))
+  await manager.dispose()
+  const next = createTestManager({ netPlan })
+  await next.manager.init()
+  expect((await next.say(id)).config.sessionId).toBe(goesOn ? `s-${id}` : undefined)
 })
 
 test('no agent ever hears of a message that a hook has refused', async () => {

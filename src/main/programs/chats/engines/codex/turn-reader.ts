@@ -1,5 +1,6 @@
 import { objectOrEmpty, onlyObjects, text, textOrEmpty, wholeNumber } from '#shared/base'
 import { capHeadTail, type DiffStat, EMPTY_USAGE, memoryMark, TOOL_OUTPUT_CAP } from '#shared/programs/chats'
+import { PICTURE } from '../../engine.ts'
 import { HOOK_REFUSED, HOOK_STOPPED } from '../../failures.ts'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'
@@ -142,7 +143,7 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
     } else if (item.type === 'agentMessage' && done) say(msgId, said)
     else if (item.type === 'imageGeneration' && done && item.savedPath) {
       // Codex tells its model that the user sees the picture, so no answer names the file.
-      say(msgId, `[Картинка](<${text(item.savedPath)}>)`)
+      say(msgId, `${PICTURE}(<${text(item.savedPath)}>)`)
     } else if (item.type === 'plan' && done && said) revisePlan(said)
     else if (item.type === 'contextCompaction' && done) for (const mark of memoryMark(turnId, 'compaction')) emit(mark)
   }
