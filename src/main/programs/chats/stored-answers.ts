@@ -5,7 +5,10 @@ import { sessionRegistry } from '#main/programs/sessions'
 import type { ChatMeta } from '#shared/programs/chats'
 
 const PIECE_LENGTH = 500
-const BLOCK = 1024 * 1024
+/** Searched in one go: a few milliseconds of the process. */
+const BLOCK = 128 * 1024
+/** Of the file's end, where they nearly always are. */
+const ENDS = [1024 * 1024, 16 * 1024 * 1024]
 
 /** As the programs' files have it, which may have cut off blanks around it. */
 const pieceOf = (text: string): string => JSON.stringify(text.trim()).slice(1, -1).slice(0, PIECE_LENGTH)
@@ -13,8 +16,7 @@ const pieceOf = (text: string): string => JSON.stringify(text.trim()).slice(1, -
 async function lacks(path: string, answers: readonly string[]): Promise<boolean> {
   const missing = new Set(answers.map(pieceOf))
   const { size } = await stat(path)
-  // They are nearly always at the end.
-  for (const start of new Set([Math.max(0, size - BLOCK), 0])) {
+  for (const start of new Set([...ENDS.map((end) => Math.max(0, size - end)), 0])) {
     let before = ''
     for await (const block of createReadStream(path, { start, encoding: 'utf8', highWaterMark: BLOCK })) {
       const text = before + block
