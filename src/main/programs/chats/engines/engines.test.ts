@@ -179,7 +179,9 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
       codex: 'Codex завершился (1): нет ключа',
       opencode: 'OpenCode завершился при запуске',
     }
-    standIns.replace(id, `sleep 600 & echo $! >> '${standIns.path('child')}'; echo мусор; echo нет ключа >&2; exit 1`)
+    const why = id === 'codex' ? 'нет ключа\\n\\nStack backtrace:\\n   0: <unknown>' : 'нет ключа'
+    const child = `sleep 600 & echo $! >> '${standIns.path('child')}'`
+    standIns.replace(id, `${child}; echo мусор; printf '${why}\\n' >&2; exit 1`)
     const chat = standIns.open(id)
     const said = await chat.turn('привет').then(
       (end) => end.error,

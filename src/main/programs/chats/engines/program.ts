@@ -22,5 +22,8 @@ export function notFoundText(who: string, code: number | null, stderr: string): 
   return `${who} не найден или не запускается (${code ?? '?'}). Проверьте установку CLI`
 }
 
-export const startupErrorText = (code: number | null, stderr: string, who: string): string =>
-  notFoundText(who, code, stderr) ?? `${who} завершился (${code ?? '?'})${stderr && `: ${stderr}`}`
+export function startupErrorText(code: number | null, stderr: string, who: string): string {
+  // Behind its reason, such as a setting that it no longer knows, Codex tells where in its own code that was found.
+  const [reason = ''] = stderr.split(/\s*Stack backtrace:/)
+  return notFoundText(who, code, stderr) ?? `${who} завершился (${code ?? '?'})${reason && `: ${reason}`}`
+}
