@@ -1,7 +1,7 @@
 import { lstat, open, readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
-import { pathKey } from '#shared/platform'
+import { isThere, pathKey } from '#shared/platform'
 
 export interface Place {
   /** the asked folder, without links */
@@ -57,8 +57,16 @@ async function mainFolderOf(copy: string): Promise<Pick<Place, 'project' | 'shar
   }
 }
 
-/** By the first line of its log: where the repository came from somewhere else. */
+/** Each clone has a server in its settings. */
+const hasServer = (project: string): Promise<boolean> =>
+  line(project, '.git/config').then(
+    (settings) => /^\s*\[remote\b/im.test(settings),
+    () => true,
+  )
+
+/** The repository came from somewhere else, by the first line of its log. Of newer repositories only git can read that. */
 export async function wasCloned(project: string): Promise<boolean> {
+  if (await isThere(join(project, '.git/reftable'))) return hasServer(project)
   const log = join(project, '.git/logs/HEAD')
   // The log of years is long, and a pipe would keep us waiting.
   const file = (await stat(log).catch(() => undefined))?.isFile() ? await open(log) : undefined

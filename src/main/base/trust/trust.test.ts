@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -246,7 +246,8 @@ test('an empty folder, as starting Claude Code leaves it, is no setting of the p
 })
 
 test('in a folder that the user made or chose empty, what comes later is his, unless it is a clone', async () => {
-  const folders = ['new', 'cloned', 'full', 'unpacked/inside', 'project/inside'].map((name) => join(root, name))
+  const names = ['new', 'newest', 'cloned', 'newest clone', 'full', 'unpacked/inside', 'project/inside']
+  const folders = names.map((name) => join(root, name))
   repository('project')
   write('full/a.txt')
   write('unpacked/.opencode/plugin/a.js')
@@ -254,10 +255,16 @@ test('in a folder that the user made or chose empty, what comes later is his, un
     mkdirSync(folder, { recursive: true })
     await trustWhenEmpty(folder)
   }
-  repository('new')
+  for (const name of ['new', 'newest']) repository(name)
   write('new/CLAUDE.md')
-  execFileSync('git', ['clone', '-q', join(root, 'project'), '.'], { cwd: join(root, 'cloned') })
-  expect(await Promise.all(folders.map(isTrusted))).toEqual([true, false, false, false, false])
+  for (const name of ['cloned', 'newest clone'])
+    execFileSync('git', ['clone', '-q', join(root, 'project'), '.'], { cwd: join(root, name) })
+  for (const name of ['newest', 'newest clone']) {
+    // Git keeps its journals in there then.
+    mkdirSync(join(root, name, '.git/reftable'), { recursive: true })
+    rmSync(join(root, name, '.git/logs'), { recursive: true, force: true })
+  }
+  expect(await Promise.all(folders.map(isTrusted))).toEqual([true, true, ...Array(5).fill(false)])
   expect(await isTrusted(join(root, 'project'))).toBe(false)
   await trustFolder(join(root, 'cloned'))
   expect(await isTrusted(join(root, 'cloned'))).toBe(true)
