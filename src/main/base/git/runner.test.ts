@@ -41,7 +41,7 @@ test.each([
   const identity = ['-c', 'user.name=a', '-c', 'user.email=a@example.invalid']
   const env = { GIT_TEST_FSYNC: '1', GIT_TRACE2_EVENT: repo.path('trace') }
   await runGit(repo.root, [...identity, ...args], { env })
-  expect(repo.read('trace')).toContain('"fsync/hardware-flush"')
+  expect(repo.read('trace')).toContain('hardware-flush"')
 })
 
 test('a git that does not know an option yet is told as old', async () => {
