@@ -556,6 +556,13 @@ async function writtenInto(place: Place): Promise<Differences> {
   return earlier.length > 0 ? changesOf(place.repo, edits) : new Map()
 }
 
+/** Nobody but the agent has made the file a program, or taken that from it. On some disks only git knows that it can't tell. */
+async function hasOwnMode({ repo, copy }: Pick<Place, 'repo' | 'copy'>, path: string): Promise<boolean> {
+  const [own, other] = await Promise.all([copy, repo].map((dir) => entryAt(join(dir, path))))
+  const isOther = own && other && (own.mode & 0o100) !== (other.mode & 0o100)
+  return isOther === true && (await gitLine(copy, ['diff-files', '--summary', '--', path])) !== ''
+}
+
 /**
  * What is loose in the copy just as it is in the main folder, or was when it was written there, or built there too, and what no
  * release takes along.
@@ -567,6 +574,7 @@ export async function givenFiles(place: Place, entries?: Awaited<ReturnType<type
   const noted: Differences = loose.length > 0 ? await writtenInto(place) : new Map()
   for (const { letters, path } of loose) {
     if (!['??', ' M', ' D'].includes(letters)) continue
+    if (letters === ' M' && (await hasOwnMode(place, path))) continue
     const isAsNoted = async () => noted.has(path) && idOf(await standingAt(copy, path)) === idOf(noted.get(path)?.[1])
     const isSame =
       letters === ' D'

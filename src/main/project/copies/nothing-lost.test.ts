@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   readdirSync,
@@ -54,6 +55,17 @@ test('a file that an agent has deleted, committed so and put back stays in git, 
   expect((await app.ask('pane-a', 'start', { note: 'как было' })).code).toBe(0)
   expect(main.committed()).toEqual(['.gitignore', 'a.txt', 'lib/price.ts', 'page.tsx'])
   expect(main.git('status', '--porcelain')).toBe('?? loose.ts')
+})
+
+test('a script that an agent has only made a program is released so, also after others have released', async () => {
+  const { main, app } = await openProject({ 'deploy.sh': 'echo\n' })
+  const copy = await app.launch('pane-a')
+  chmodSync(copy.path('deploy.sh'), 0o755)
+  main.commit({ 'b.txt': '' })
+  app.beginTurn('pane-a')
+  await app.ask('pane-a', 'abort')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(main.git('ls-tree', '--format=%(objectmode)', 'HEAD', 'deploy.sh')).toBe('100755')
 })
 
 test('a database that has new records since the last commit stays when an agent takes it out of git', async () => {
