@@ -556,7 +556,10 @@ async function writtenInto(place: Place): Promise<Differences> {
   return earlier.length > 0 ? changesOf(place.repo, edits) : new Map()
 }
 
-/** Nobody but the agent has made the file a program, or taken that from it. On some disks only git knows that it can't tell. */
+/**
+ * The agent alone has made the file executable, or no longer so. Git is asked too: on disks without such rights it is told to
+ * overlook them.
+ */
 async function hasOwnMode({ repo, copy }: Pick<Place, 'repo' | 'copy'>, path: string): Promise<boolean> {
   const [own, other] = await Promise.all([copy, repo].map((dir) => entryAt(join(dir, path))))
   const isOther = own && other && (own.mode & 0o100) !== (other.mode & 0o100)
