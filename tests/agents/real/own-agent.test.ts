@@ -70,8 +70,9 @@ test.each(['claude', 'codex'] as const)(
   '%s gives a pane work, waits for it for long and reads its result',
   { timeout: WORK_S * 1000 + 180_000 },
   async (engine) => {
-    // For his own work the user has an agent that can only read.
-    place.write('.claude/settings.json', JSON.stringify({ agent: 'reviewer' }))
+    // For his own work the user has an agent that can only read, and Claude Code give up on a call after a minute too.
+    const env = { MCP_TOOL_TIMEOUT: '60000' }
+    place.write('.claude/settings.json', JSON.stringify({ agent: 'reviewer', env }))
     place.write('.claude/agents/reviewer.md', '---\nname: reviewer\ndescription: Reviews\ntools: Read\n---\nReview.')
     const said: string[] = []
     const work = `seq ${WORK_S} | xargs -n1 sh -c 'echo $0 && sleep 1' && echo итог $((6*7))`

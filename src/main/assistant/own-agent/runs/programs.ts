@@ -5,8 +5,11 @@ import { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs } from '#main/progr
 import type { PlanEffort } from '#shared/assistant'
 
 export const SERVER_NAME = 'yelto-app'
-/** Codex gives up on a call after a minute otherwise; the longest wait of a tool is an hour. */
-const TOOL_TIMEOUT_S = 3660
+/**
+ * The longest wait of a tool is an hour. Otherwise Codex gives up on a call after a minute, and Claude Code when the user's
+ * `MCP_TOOL_TIMEOUT` says so.
+ */
+export const TOOL_TIMEOUT_S = 3660
 const TOKEN_ENV = 'YELTO_APP_TOKEN'
 
 export interface ProgramOptions {

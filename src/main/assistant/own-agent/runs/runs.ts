@@ -16,7 +16,7 @@ import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from '../agent-run.ts'
 import { agentBriefing } from './briefing.ts'
 import { lineParser, NO_TURNS_LEFT } from './output.ts'
-import { claudeRunArgs, codexLaunch, SERVER_NAME } from './programs.ts'
+import { claudeRunArgs, codexLaunch, SERVER_NAME, TOOL_TIMEOUT_S } from './programs.ts'
 
 const STOPPED = 'остановлено'
 const ERROR_LENGTH = 400
@@ -45,7 +45,8 @@ async function runClaude(path: string, request: AgentRunRequest, signal: AbortSi
   const options = { ...request, configFile, briefFile, maxTurns: turnsOf(request), model: modelOf(request) }
   const launch = (legacy: boolean) => ({ args: claudeRunArgs({ ...options, legacy }), input: task, env })
   try {
-    const servers = { mcpServers: { [SERVER_NAME]: stdioServerEntry({ url: mcpUrl }) } }
+    const server = { ...stdioServerEntry({ url: mcpUrl }), timeout: TOOL_TIMEOUT_S * 1000 }
+    const servers = { mcpServers: { [SERVER_NAME]: server } }
     // The configuration holds the run's token.
     await writeFile(configFile, JSON.stringify(servers), { mode: PRIVATE_FILE })
     await writeFile(briefFile, agentBriefing(), { mode: PRIVATE_FILE })
