@@ -10,7 +10,7 @@ import type { WorkspaceAgentMode } from '#shared/assistant'
 import { createWorkspaceAgents } from './subsystem.ts'
 
 /** The application starts while the pane `p` has this task, and its program lives on; `tell` brings the news of panes. */
-function startWith(task: object, mode: WorkspaceAgentMode, leavesWork = () => false) {
+function startWith(task: object, mode: WorkspaceAgentMode, leavesWork = () => false, livesOn = true) {
   const write = (name: string, value: object) => {
     const path = yeltoPath('yelt-agent', name)
     mkdirSync(dirname(path), { recursive: true })
@@ -40,7 +40,8 @@ function startWith(task: object, mode: WorkspaceAgentMode, leavesWork = () => fa
     speaker: silentSpeaker,
   })
   const tell = (name: string, ...news: unknown[]) => listeners.get(name)?.(...news)
-  tell('adopted', 'p')
+  if (livesOn) tell('adopted', 'p')
+  else tell('spawned', { options: { paneId: 'p' } })
   return { service, tell }
 }
 
@@ -67,4 +68,15 @@ test('what a command comes to that has worked on after the turn of its task stan
   }
   const { log } = service.requests['yeltWs:get']('w')
   expect(log.flatMap((entry) => (entry.kind === 'result' ? entry.text : []))).toEqual(['запустил', 'собрано'])
+})
+
+test.each([
+  ['lives on', true, ['готово']],
+  ['has ended with the application', false, []],
+])('the next answer of a pane is that to its task when its program %s', (_, livesOn, results) => {
+  const { service, tell } = startWith({}, 'terminals', undefined, livesOn)
+  for (const { run } of service.start) run()
+  tell('answered', 'p', 'готово')
+  const { log } = service.requests['yeltWs:get']('w')
+  expect(log.flatMap((entry) => (entry.kind === 'result' ? entry.text : []))).toEqual(results)
 })

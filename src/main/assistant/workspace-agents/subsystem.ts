@@ -162,6 +162,10 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
     adopted.delete(paneId)
     service?.deliveries.forgetPane(paneId)
   })
+  // The program before may have ended with the application, which nobody is told. The user's next prompt has its own answer.
+  terminals.on('spawned', ({ options: { paneId } }) => {
+    if (!continuation.goesOn(paneId)) tell((deliveries) => deliveries.forgetPane(paneId))
+  })
   terminals.on('removed', (paneId) => service?.deliveries.closePane(paneId))
 
   return {
