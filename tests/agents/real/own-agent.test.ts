@@ -18,10 +18,11 @@ beforeEach(async () => {
 })
 afterEach(() => place.close())
 
-function startTools(said: string[]) {
+function startTools(said: string[], workspaces = 1) {
   const panes = [{ id: PANE, title: 'Сборка' }]
+  const workspace = (_: unknown, at: number) => ({ name: `Проект ${at + 1}.`, root: place.project, panes })
   const inPage = fakePage({
-    list: () => listed([{ name: 'shop', root: place.project, panes }], 'w1'),
+    list: () => listed(Array.from({ length: workspaces }, workspace), 'w1'),
     ensurePane() {
       place.spawn({})
       return { spawned: true }
@@ -64,6 +65,11 @@ test.each([
   expect(place.model.bodies).toHaveLength(requests)
   expect(place.model.bodies.at(-1)).toContain('id_test')
   expect(place.model.bodies.join()).not.toContain('private-words')
+})
+
+test('Claude Code sees all workspaces of a user who has many', async () => {
+  await runAgent(startTools([], 300), 'claude', 'вызови app_snapshot {}; ответь Готово')
+  expect(place.model.bodies.at(-1)).toContain('Проект 300.')
 })
 
 test.each(['claude', 'codex'] as const)(

@@ -27,6 +27,11 @@ import { givenBy, type Tool, type ToolDeps } from './tool.ts'
 import { toolNamed, toolsFor } from './tools.ts'
 
 const PORT = 51792
+/**
+ * Claude Code puts an answer of 50,000 characters into a file, which the application's own agent can't read: of many
+ * workspaces it would know the first two. This is the most that Claude Code lets a server ask for.
+ */
+const WHOLE_ANSWERS = { 'anthropic/maxResultSizeChars': 500_000 }
 
 const FOR_TEAMMATES = 'Доступны только agent_list и agent_message. Сообщения отправляются от твоего имени.'
 const FOR_OWN_AGENT =
@@ -128,7 +133,7 @@ export function createAppTools(given: AppToolsDeps) {
       port: PORT,
       callerOf: (given) => callers.get([...callers.keys()].find((token) => sameToken(token, given)) ?? ''),
       instructions: ({ agentId }) => (agentId ? FOR_TEAMMATES : FOR_OWN_AGENT),
-      tools: toolsFor,
+      tools: (caller) => toolsFor(caller).map((tool) => ({ ...tool, _meta: WHOLE_ANSWERS })),
       call,
     })
     if (started.port !== PORT) console.log('[YeltoAgent/mcp] слушаю порт', started.port)

@@ -25,6 +25,8 @@ export interface McpTool {
   inputSchema: Record<string, unknown>
   /** Programs may ask the user before every tool that does not call itself harmless. */
   annotations?: { readOnlyHint: boolean; destructiveHint?: boolean; openWorldHint?: boolean }
+  /** What only some programs know. */
+  _meta?: Record<string, unknown>
 }
 
 export type ToolContent = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string }
@@ -150,11 +152,12 @@ export async function startMcpServer<Caller>(options: McpServerOptions<Caller>):
         return rpcResult(id, {})
       case 'tools/list':
         return rpcResult(id, {
-          tools: options.tools(caller).map(({ name, description, inputSchema, annotations }) => ({
+          tools: options.tools(caller).map(({ name, description, inputSchema, annotations, _meta }) => ({
             name,
             description,
             inputSchema,
             annotations,
+            _meta,
           })),
         })
       case 'tools/call':
