@@ -163,8 +163,8 @@ const codex: Dialect<ResponsesBody> = {
       : command
         ? `text((await tools.exec_command(${JSON.stringify(command)})).output)`
         : 'call' in reply &&
-          // Keeps the program from telling the model after half a minute that the call is still under way.
-          `// @exec: {"yield_time_ms": 700000}
+          // Keeps the program from telling the model after half a minute that the call is still under way, and asks for all.
+          `// @exec: {"yield_time_ms": 700000, "max_output_tokens": 200000}
 text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.tool}(${JSON.stringify(reply.call.args)}))`
     const question = questionOf(codex, body)
     const helper = 'call' in reply && reply.call.tool === 'spawn_agent' && reply.call

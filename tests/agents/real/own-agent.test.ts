@@ -67,9 +67,9 @@ test.each([
   expect(place.model.bodies.join()).not.toContain('private-words')
 })
 
-test('Claude Code sees all workspaces of a user who has many', async () => {
-  await runAgent(startTools([], 300), 'claude', 'вызови app_snapshot {}; ответь Готово')
-  expect(place.model.bodies.at(-1)).toContain('Проект 300.')
+test.each(['claude', 'codex'] as const)('%s sees all workspaces of a user who has many', async (engine) => {
+  await runAgent(startTools([], 300), engine, 'вызови app_snapshot {}; ответь Готово')
+  for (const name of ['Проект 150.', 'Проект 300.']) expect(place.model.bodies.at(-1)).toContain(name)
 })
 
 test.each(['claude', 'codex'] as const)(

@@ -10,6 +10,8 @@ export const SERVER_NAME = 'yelto-app'
  * `MCP_TOOL_TIMEOUT` says so.
  */
 export const TOOL_TIMEOUT_S = 3660
+/** Otherwise Codex cuts the middle out of a tool's long answer, such as the list of many workspaces, even if asked for all. */
+const LONGEST_ANSWER_TOKENS = 125_000
 const TOKEN_ENV = 'YELTO_APP_TOKEN'
 
 export interface ProgramOptions {
@@ -57,6 +59,7 @@ export function codexLaunch(mcpUrl: string, { model, effort, env }: ProgramOptio
   const server = `mcp_servers.${SERVER_NAME.replace('-', '_')}`
   const settings = [
     CODEX_ASKS_NOBODY,
+    `tool_output_token_limit=${LONGEST_ANSWER_TOKENS}`,
     `${server}.url=${JSON.stringify(mcpUrl.slice(0, start))}`,
     `${server}.bearer_token_env_var=${JSON.stringify(TOKEN_ENV)}`,
     `${server}.tool_timeout_sec=${TOOL_TIMEOUT_S}`,
