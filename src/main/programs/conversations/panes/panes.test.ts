@@ -180,16 +180,19 @@ test('a new pane that goes on in an old session takes up the conversation that h
 })
 
 test.each([
-  ['hands on what was said there', claudeTurn('в2', 'о2'), 'в1 о1 в2 о2'],
-  ['and said nothing there hands on the head', [], 'в1 о1'],
-])('a pane that is back in an earlier session %s', async (_case, turn, expected) => {
-  const { start, ask, claude, conversations } = withPanes()
+  ['hands on what was said there', claudeTurn('в2', 'о2'), false, 'в1 о1 в2 о2'],
+  ['hands that on also while it sleeps', claudeTurn('в2', 'о2'), true, 'в1 о1 в2 о2'],
+  ['and said nothing there hands on the head', [], false, 'в1 о1'],
+])('a pane that is back in an earlier session %s', async (_case, turn, sleeps, expected) => {
+  const { start, end, ask, claude, conversations } = withPanes()
   await start('p1', { agentSessionId: claude.sessionId })
-  await ask({ to: 'codex', paneId: 'p1' })
+  const request = { to: 'codex', paneId: 'p1', conversationId: OWN }
+  await ask(request)
   claude.add(...turn)
-  const plan = await conversations.planHandoff(await conversations.prepareHandoffRequest({ to: 'codex', paneId: 'p1' }))
+  if (sleeps) await end('p1')
+  const plan = await conversations.planHandoff(await conversations.prepareHandoffRequest(request))
   expect(plan.from.provider).toBe(turn.length > 0 ? 'claude' : 'codex')
-  const { path = '' } = await ask({ to: 'codex', paneId: 'p1' })
+  const { path = '' } = await ask(request)
   expect(spokenTexts(path).filter((text) => !isHandshake(text))).toEqual(expected.split(' '))
 })
 

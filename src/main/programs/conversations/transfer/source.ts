@@ -47,11 +47,12 @@ export function sourceEntry(run: Run, link: ConversationLink, target?: ProviderI
 
 /**
  * A pane may have gone on in an earlier session of its conversation: it was resumed there, or never restarted after a
- * hand-off. What the user hands on is what he said in that pane.
+ * hand-off. What the user hands on is what he said in that pane, also while that sleeps.
  */
 export async function requestedSource(run: Run, link: ConversationLink, target?: ProviderId) {
   const head = sourceEntry(run, link, target)
-  const shown = run.req.inPane && entryOf(link, run.req.inPane)
+  const { from, inPane = from ? undefined : link.lastLaunch } = run.req
+  const shown = inPane && entryOf(link, inPane)
   if (!shown || shown === head || shown.provider === target) return head
   // A plan has not looked at the files.
   const seen = { ...shown, ...(shown.path && (await seeFile(shown.path))) }
