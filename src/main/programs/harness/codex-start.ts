@@ -1,4 +1,4 @@
-import { codexMayStart } from '#main/programs/sessions'
+import { codexLeaves, codexMayStart } from '#main/programs/sessions'
 import type { Launch, Terminals } from '#main/programs/terminals'
 import { platform } from '#shared/platform'
 import { harnessOf, programCommand } from '#shared/programs/harness'
@@ -15,7 +15,9 @@ export async function awaitCodex(
   const command = programCommand('codex', settings).trim()
   // A command of several words may be that of another program, which would take ours for something else.
   const path = /\s/.test(command) ? null : platform.findExecutable(command, env)
-  const { paneId } = options
+  const { paneId, agentSessionId } = options
   // The user may have given the pane another program meanwhile.
-  await codexMayStart({ path, env, tell: (text) => has(paneId) || notePane(paneId, text, 'dim') })
+  const tell = (text: string) => has(paneId) || notePane(paneId, text, 'dim')
+  await codexMayStart({ path, env, tell })
+  if (agentSessionId) await codexLeaves(agentSessionId, env, tell)
 }

@@ -22,6 +22,7 @@ export {
   locateCodexRollout,
 } from './codex/rollouts.ts'
 export { type CodexTurnEvent, CodexTurnLog, isCodexHelper, recentCodexRollout } from './codex/turns.ts'
+export { codexLeaves } from './codex/writer-locks.ts'
 export { known, NO_TITLE } from './fields.ts'
 export { opencodeHome, opencodeSettings } from './opencode/command.ts'
 export { usersCommandEnv } from './opencode/command-env.ts'

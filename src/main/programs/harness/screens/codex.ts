@@ -16,9 +16,12 @@ const APPROVAL_TAIL =
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
 /** Below a question for which Codex waits; in a narrow pane they take a row each. */
 const ANSWER_KEYS = /\benter to submit\b.* esc to (?:interrupt|cancel)$|\bmove · enter select · esc close$/
-/** The same while Codex starts: it asks whether to update itself, whether to take a newer model, or who the user is. */
+/**
+ * The same while Codex starts: it asks whether to update itself, whether to take a newer model, or who the user is, or another
+ * one has the conversation.
+ */
 const START_KEYS =
-  /\benter continue · esc skip$|\benter\/esc confirm · \^c quit$|\banother provider Press enter to continue$/
+  /\benter continue · esc skip$|\benter\/esc confirm · \^c quit$|\banother provider Press enter to continue$|\bpress R to continue here\b/
 /** Codex works on beside a question that waits here for its answer, or has been opened for one. */
 const ASKS_BESIDE = /^\? \d+ questions?\b|^enter submit\b/
 const TRUST_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Trust and continue/i

@@ -321,6 +321,18 @@ export const CODEX = {
 
   Press enter to continue
 `),
+  openElsewhere: rows(`
+  🔒  This conversation is
+  open in another app
+  r to retry
+      Close it there and
+      press R to
+      continue here.
+
+   r retry   f fork   ←/
+  esc command center   ^c/
+  q exit   ^t transcript
+`),
   newModel: rows(`
   Meet GPT-6 Sol
 

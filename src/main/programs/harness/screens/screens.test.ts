@@ -36,6 +36,7 @@ it.each([
   ['trust', 'waiting'],
   ['update', 'waiting'],
   ['newModel', 'waiting'],
+  ['openElsewhere', 'waiting'],
   ['login', 'waiting'],
   ['goalRests', 'waiting'],
   ['planned', 'waiting'],

@@ -33,6 +33,7 @@ import {
   rolloutPath,
 } from './rollouts.ts'
 import { uuidV7 } from './session-id.ts'
+import { codexLeaves } from './writer-locks.ts'
 
 const ID = '019a0000-0000-7000-8000-000000000001'
 
@@ -233,6 +234,15 @@ it('leaves a session alone that another process writes', async () => {
   }
   await new Promise((resolve) => writer.once('exit', resolve))
   expect(repairCodexSessionProvider(path, home)).toBe(true)
+})
+
+it('goes on with a session once the Codex that has just left it lets go, and minds no lock that a killed one has left', async () => {
+  const lock = openSync(write(join(home, 'thread-writer-locks', `${ID}.lock`), ''), 'r')
+  const holder = spawn('sleep', ['30'], { stdio: ['ignore', lock, 'ignore'] })
+  closeSync(lock)
+  const tell = vi.fn(() => void holder.kill())
+  for (const _start of ['held', 'left']) await codexLeaves(ID, { CODEX_HOME: home }, tell)
+  expect(tell).toHaveBeenCalledOnce()
 })
 
 it('fills the provider into the databases of Codex, for the session only', () => {
