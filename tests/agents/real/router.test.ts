@@ -33,8 +33,17 @@ afterEach(async () => {
   configuration.routerApi = ''
 })
 
-/** The user's settings, which win over the environment. */
-const OWN_GATEWAY = { env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:9', ANTHROPIC_AUTH_TOKEN: 'own' } }
+const CLOSED = 'http://127.0.0.1:9'
+/** The user's settings, which win over the environment. His proxy knows nothing of this machine. */
+const OWN_GATEWAY = {
+  env: {
+    ANTHROPIC_BASE_URL: CLOSED,
+    ANTHROPIC_AUTH_TOKEN: 'own',
+    https_proxy: CLOSED,
+    http_proxy: CLOSED,
+    no_proxy: '.corp',
+  },
+}
 
 const shows = (text: string) => panes.rows().some((row) => row.includes(text))
 const lastMessages = ({ body }: ChatRequest) => JSON.stringify(body.messages.slice(-3))

@@ -597,6 +597,23 @@ test.each(['settings.json', 'settings.local.json'])(
   },
 )
 
+test('what the settings of Claude Code send past their proxy includes this machine, unless that is everything', async () => {
+  mkdirSync(join(folder, '.claude'), { recursive: true })
+  const told = async (env: Record<string, string>) => {
+    writeFileSync(join(folder, '.claude/settings.json'), JSON.stringify({ env }))
+    const { settingsEnv } = await plan()
+    expect(await guard.envForProvider('claude')).toEqual(settingsEnv)
+    return settingsEnv
+  }
+  vi.stubEnv('NO_PROXY', undefined)
+  vi.stubEnv('no_proxy', 'git.corp')
+  expect(await told({ HTTPS_PROXY: 'http://proxy.corp:3128' })).toEqual({})
+  const hosts = 'localhost,127.0.0.1,::1'
+  expect(await told({ no_proxy: '.corp' })).toEqual({ NO_PROXY: `.corp,${hosts}`, no_proxy: `.corp,${hosts}` })
+  expect(await told({ NO_PROXY: '.corp' })).toMatchObject({ no_proxy: `.corp,git.corp,${hosts}` })
+  expect(await told({ no_proxy: '*' })).toEqual({ no_proxy: '*' })
+})
+
 test('each account brings its own login and its own route', async () => {
   const [work, home] = [await guard.addAccount('claude', ' Рабочий '), await guard.addAccount('codex', '')]
   expect((await plan('claude', { accountId: work })).block).toContain('«Рабочий» не выполнен вход')

@@ -5,7 +5,7 @@ import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/har
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
-import { withRouterToken } from './accounts/other-sign-in.ts'
+import { directLoopbackIn, withRouterToken } from './accounts/other-sign-in.ts'
 import { ownService } from './own-service.ts'
 import type { PaneStart } from './pane-starts.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
@@ -127,7 +127,8 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     }
 
     const env = envOf(route, agent)
-    const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv: agent === 'claude' ? env : {} }]
+    const settingsEnv = agent === 'claude' ? { ...(await directLoopbackIn(launch.cwd)), ...env } : {}
+    const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv }]
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
     if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
     if (account) await accounts.prepare(account)
@@ -172,7 +173,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       const account = accountFor(file.read(), provider)
       const route = await routeOf(account)
       if (route.way === 'blocked') return null
-      const env = envOf(route, provider)
+      const env = { ...(provider === 'claude' && (await directLoopbackIn())), ...envOf(route, provider) }
       if (!account) return env
       const launch =
         account.id === CLAUDE_ROUTER_ID

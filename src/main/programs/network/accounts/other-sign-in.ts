@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import { CLAUDE_TOKEN, claudeConfigJson, claudeHome, keyCommand, readForeignObject } from '#main/base/platform'
+import { withDirectLoopback } from '#main/base/processes'
 import { claudeSettingsIn } from '#main/programs/sessions'
-import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
+import { objectOrEmpty, onlyTexts, parsedOrNothing, text } from '#shared/base'
 import { orMissing, readTextRetry } from '#shared/platform'
 import type { RouterLaunch } from '../router.ts'
 import { readClaudeOauth } from './sign-ins.ts'
@@ -71,6 +72,19 @@ export async function otherSignIn(cwd?: string): Promise<Env> {
   // The command's key may be for an address that only the startup files of the user's shells name.
   const addresses = apiKeyHelper ? ['ANTHROPIC_BASE_URL'] : []
   return { ...emptied([...KEYS, ...addresses, ...(isElsewhere ? ofVendor(all) : [])]), ...WITHOUT_CLOUDS }
+}
+
+/**
+ * Whoever names a proxy in these settings often names there too what goes round it, and that replaces what the environment
+ * says. Without this machine among it, his proxy would get the requests to our own services, with their tokens.
+ */
+export async function directLoopbackIn(cwd?: string): Promise<Env> {
+  const { env: set } = await settingsIn(cwd)
+  const names = ['NO_PROXY', 'no_proxy']
+  if (!names.some((name) => name in set)) return {}
+  const all = Object.entries({ ...process.env, ...set })
+  const given = all.flatMap(([name, hosts]) => (names.includes(name) ? [[name, text(hosts)]] : []))
+  return withDirectLoopback(Object.fromEntries(given), false)
 }
 
 /**
