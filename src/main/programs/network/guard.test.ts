@@ -614,6 +614,26 @@ test('what the settings of Claude Code send past their proxy includes this machi
   expect(await told({ no_proxy: '*' })).toEqual({ no_proxy: '*' })
 })
 
+test('a proxy that Codex takes from a file of its own is no way past the chosen one', async () => {
+  vi.stubEnv('CODEX_HOME', undefined)
+  const link = await startHttpProxy()
+  await choose(link)
+  mkdirSync(join(folder, '.codex'))
+  const told = async (text: string) => {
+    writeFileSync(join(folder, '.codex/.env'), text)
+    const { block, note } = await plan('codex')
+    return { block, note, closed: (await guard.envForProvider('codex')) === null }
+  }
+  const allowed = { block: undefined, note: undefined, closed: false }
+  expect(await told(`OPENAI_API_KEY=x\nHTTPS_PROXY=${link}\nNO_PROXY=localhost`)).toEqual(allowed)
+  const other = 'export HTTPS_PROXY="http://127.0.0.1:9"'
+  const why = expect.stringContaining(join(folder, '.codex/.env'))
+  expect(await told(other)).toEqual({ ...allowed, block: why, closed: true })
+  expect((await plan()).block).toBeUndefined()
+  await guard.setPolicy({ mode: 'proxy' })
+  expect(await told(other)).toEqual({ ...allowed, note: why })
+})
+
 test('each account brings its own login and its own route', async () => {
   const [work, home] = [await guard.addAccount('claude', ' Рабочий '), await guard.addAccount('codex', '')]
   expect((await plan('claude', { accountId: work })).block).toContain('«Рабочий» не выполнен вход')

@@ -1,9 +1,10 @@
 import { fetchAsPrograms, isUntrusted } from '#main/base/http'
-import { profileEnv } from '#main/base/platform'
+import { codexHome, profileEnv } from '#main/base/platform'
 import { messageOf } from '#shared/base'
 import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/harness'
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
+import { otherProxyFile } from './accounts/codex-homes.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
 import { directLoopbackIn, withRouterToken } from './accounts/other-sign-in.ts'
 import { ownService } from './own-service.ts'
@@ -115,13 +116,26 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     return { note: `Защита сети: ${route.reason}. Этот терминал ходит в сеть напрямую — не запускайте в нём агентов.` }
   }
 
+  /** `past`: why the program won't keep to the tunnel, where the user allows other ways. */
+  async function programRoute(account: NetAccount | undefined): Promise<Route & { past?: string }> {
+    const route = await routeOf(account)
+    if (route.way !== 'tunnel' || account?.provider !== 'codex') return route
+    const { policy, proxies } = file.read()
+    const chosen = proxies.find(({ id }) => id === (account.proxyId || policy.defaultProxyId))
+    const home = account.builtin ? codexHome() : accounts.codexHomeFor(account.id)
+    const other = await otherProxyFile(home, chosen?.server ?? '')
+    if (!other) return route
+    const reason = `Codex берёт прокси из ${other}, а не выбранный в YeltoCode. Уберите его из этого файла`
+    return policy.mode === 'strict' || account.strict ? { way: 'blocked', reason } : { ...route, past: reason }
+  }
+
   async function partsOf(launch: PlannedLaunch): Promise<Partial<SpawnPlan>[]> {
     const { agent, accountId = '', customCommand = '' } = launch
     if (agent === 'shell') return [await shellPart()]
     const named = accounts.getAccount(accountId)
     const login = agent === 'custom' && named && !named.builtin && signsIn(named, customCommand) ? named : undefined
     const account = login ?? accountFor(file.read(), agent, accountId)
-    const route = await routeOf(account)
+    const route = await programRoute(account)
     if (route.way === 'blocked') {
       return [{ block: `Защита сети: ${route.reason}. Запуск отменён: ${SETTINGS}.`, failure: NO_WAY_OUT }]
     }
@@ -130,6 +144,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     const settingsEnv = agent === 'claude' ? { ...(await directLoopbackIn(launch.cwd)), ...env } : {}
     const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv }]
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
+    if (route.past) parts.push({ note: `Защита сети: ${route.past}.` })
     if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
     if (account) await accounts.prepare(account)
     if (account) parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account, launch))
@@ -171,7 +186,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     /** For a program on the provider's default account; null when it must not go out now. */
     async envForProvider(provider: string): Promise<Env | null> {
       const account = accountFor(file.read(), provider)
-      const route = await routeOf(account)
+      const route = await programRoute(account)
       if (route.way === 'blocked') return null
       const env = { ...(provider === 'claude' && (await directLoopbackIn())), ...envOf(route, provider) }
       if (!account) return env

@@ -27,6 +27,15 @@ const CONFIG = 'config.toml'
 /** The login would go to the key ring, where nobody sees whether there is one. */
 const LOGIN_STORE = /^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm
 
+const PROXY = /^[ \t]*(?:export[ \t]+)?(?:https?|all)_proxy[ \t]*=(.*)/gim
+
+/** The file in which the user has named Codex another proxy than this server: that wins over the environment. */
+export async function otherProxyFile(home: string, server: string): Promise<string | undefined> {
+  const path = join(home, '.env')
+  const text = await readFile(path, 'utf8').catch(() => '') // Codex can't read it either
+  return [...text.matchAll(PROXY)].some(([, link = '']) => !link.includes(server)) ? path : undefined
+}
+
 const found = (path: string) => lstat(path).catch(() => undefined)
 
 /** Where no link can be made, the later of the two counts: the program writes into its settings too. */
