@@ -261,6 +261,14 @@ it.each([
   expect(build({}).env).not.toHaveProperty('NO_PROXY')
 })
 
+it('our services are asked directly past a proxy of the program’s settings, also where nothing is set in the typed line', () => {
+  for (const each of ['NO_PROXY', 'no_proxy', 'HTTP_PROXY', 'http_proxy']) vi.stubEnv(each, undefined)
+  const told = (shell: string, platform = systemPlatform) =>
+    build({ agent: 'claude' }, {}, {}, { shell }, platform).env.NO_PROXY
+  const [loopback, windows] = ['localhost,127.0.0.1,::1', createWinPlatform({ existsSync: () => true })]
+  expect([told('/bin/bash'), told('/bin/nu'), told('pwsh', windows)]).toEqual([undefined, loopback, loopback])
+})
+
 it.each(['bash', 'sh'])(
   'an agent in %s goes by the PATH that his shell makes for a project, except a stranger’s',
   (name) => {

@@ -24,7 +24,7 @@ import { codexNotifyOverride } from './codex-notify.ts'
 import { DirectLauncher } from './direct-launch.ts'
 import { ostrelLaunch } from './guarded-launch.ts'
 import { type AgentLaunchSpec, launchCommand, makesSessions } from './launch-command.ts'
-import { shellKind } from './launch-parts.ts'
+import { isUsual, shellKind } from './launch-parts.ts'
 import type { LaunchServices } from './launch-services.ts'
 import { typeable } from './long-command.ts'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
@@ -114,8 +114,10 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const harness = harnessOf(options)
     const trustedHarness = options.engineId === 'opencode'
     const inherited = inheritedEnv(isClaude || isCodex ? services.storedSecretEnv() : {}, extras.env)
-    // Without a proxy it would only hide what the startup files say.
-    const baseEnv = agent !== 'shell' && namesProxy(inherited) ? withDirectLoopback(inherited) : inherited
+    // The program's own settings may name a proxy, too. Where the typed line sees to that (`pinned`), this would only hide what
+    // the startup files say.
+    const needsWay = namesProxy(inherited) || platform.isWindows || !isUsual(shell.file)
+    const baseEnv = agent !== 'shell' && needsWay ? withDirectLoopback(inherited) : inherited
     const ownPath = extras.untrusted?.path ?? baseEnv.PATH ?? ''
     // No shell comes between them, which would set it anew.
     if (extras.untrusted && platform.directAgentLaunch) baseEnv.PATH = ownPath
