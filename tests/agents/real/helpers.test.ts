@@ -31,6 +31,22 @@ test('a look at a helper of Codex leaves its pane in the conversation', async ()
   expect([...boundTo()]).toEqual([own])
 })
 
+test('Claude Code has finished once its teammates rest, who stay until the end of the session', async () => {
+  const env = { CLAUDE_CODE_EXPERIMENTAL_AGENT_TEAMS: '1' }
+  panes.write('.claude/settings.json', JSON.stringify({ env, permissions: { allow: ['Bash'] } }))
+  Object.assign(panes.settings, { agentStatusHooks: true, claudeCmd: 'claude --permission-mode default' })
+  await panes.harness.start[0]?.run() // it installs the hooks
+  panes.spawn({ agent: 'claude' })
+  await panes.until(() => panes.ready())
+  const mate = { name: 'anna', description: 'Проверка', subagent_type: 'general-purpose', prompt: 'выполни sleep 3' }
+  await panes.submit(`вызови Agent ${JSON.stringify(mate)}; ответь Поручил`)
+  await panes.until(() => panes.completions().length > 0)
+  await panes.submit('ответь 42')
+  await panes.until(() => panes.completions().length > 1)
+  expect(panes.completions()).toEqual(['Готово', '42'])
+  expect(panes.course()).toEqual(['working', 'idle', 'working', 'idle'])
+})
+
 /** The sessions in the store of OpenCode, each with the one whose agent has begun it. */
 function storedSessions(table: string) {
   const store = new Database(join(panes.home, '.local/share/opencode/opencode.db'), { readonly: true })

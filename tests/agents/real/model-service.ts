@@ -329,7 +329,8 @@ const userBlocks = ({ messages }: MessagesBody) =>
     .filter(({ role }) => role === 'user')
     .flatMap(({ content }) => (typeof content === 'string' ? [{ type: 'text', text: content }] : content))
 /** Claude Code itself adds reminders, the output of commands and notes on stopped turns in the user's name. */
-const isClaudePrompt = ({ text = '' }) => /^(?:<pasted_content|(?!Tool loaded\.)[^<[])/.test(text.trim())
+const isClaudePrompt = ({ text = '' }) =>
+  /^(?:<(?:pasted_content|teammate-message)|(?!Tool loaded\.)[^<[])/.test(text.trim())
 
 const OPTIONS = ['Да', 'Нет']
 /** What the programs' tools for questions take. */
@@ -377,7 +378,7 @@ const claude: Dialect<MessagesBody> = {
     model: body.model,
     prompts: userBlocks(body)
       .filter(isClaudePrompt)
-      .map(({ text = '' }) => text.trim()),
+      .map(({ text = '' }) => text.replace(/<\/?teammate-message.*?>/g, '').trim()),
   }),
   // The agents that hand tasks out have no tools either.
   namesConversation: (body) => !body.tools?.length && !/Yelto(Agent|Code)/.test(JSON.stringify(body)),

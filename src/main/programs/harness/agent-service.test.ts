@@ -418,6 +418,24 @@ test('Claude Code works on at the next prompt when the answer before it is only 
   expect(harness.statusOf('p')).toBe('working')
 })
 
+test('Claude Code has finished once its teammates rest, whom it still lists', () => {
+  const post = (event: string, more = {}) => harness.hooks.claude({ paneId: 'p', event, ...more })
+  const afterTurn = () => {
+    post('Stop', { hasBackgroundWork: true, backgroundAgents: 2 })
+    return harness.statusOf('p')
+  }
+  post('UserPromptSubmit')
+  const course = [
+    ['TeammateIdle', 'anna'],
+    ['TeammateIdle', 'boris'],
+    ['PreToolUse', 'anna'],
+  ].map(([event = '', agentId]) => {
+    post(event, { subagent: true, agentId })
+    return afterTurn()
+  })
+  expect(course).toEqual(['working', 'idle', 'working'])
+})
+
 test('what waits in Codex for the end of its turn goes along when its program ends, unless it was taken up', async () => {
   await start({ agent: 'codex' })
   type('думай 2; спроси ls\r')

@@ -127,7 +127,7 @@ it('leaves out events that the installed Claude Code doesn’t know, for which i
   expect(await leftOutFor('no number')).toEqual([])
   // Another program that starts it.
   expect(await leftOutFor('1.0.73')).toEqual([])
-  const newer = ['PostToolUseFailure', 'PermissionRequest', 'PermissionDenied', 'StopFailure']
+  const newer = ['PostToolUseFailure', 'PermissionRequest', 'PermissionDenied', 'StopFailure', 'TeammateIdle']
   expect(await leftOutFor('2.0.44 (Claude Code)')).toEqual(newer)
   expect(await leftOutFor('2.1.77 (Claude Code), updated')).toEqual(newer.slice(2))
   expect(await leftOutFor('2.1.358 (Claude Code)')).toEqual([])

@@ -27,9 +27,13 @@ export interface ClaudeHookPost {
   lastAssistantMessage: string
   /** agents that work on after the turn; background shells don't count */
   hasBackgroundWork: boolean
+  /** how many they are, with the teammates that rest */
+  backgroundAgents: number
   /** a timer, or anything in the background, will begin a turn by itself */
   goesOnLater: boolean
   subagent: boolean
+  /** which one */
+  agentId: string
   /** when the script started; orders the posts, which may overtake each other */
   stopStartedAt: number
   firedAt: number
@@ -55,6 +59,7 @@ export const HOOK_EVENTS = [
   'Notification',
   'SessionStart',
   'PreCompact',
+  'TeammateIdle',
 ] as const
 type HookEvent = (typeof HOOK_EVENTS)[number]
 
@@ -67,6 +72,7 @@ const KNOWN_SINCE: Partial<Record<HookEvent, string>> = {
   PostToolUseFailure: '2.0.56',
   StopFailure: '2.1.78',
   PermissionDenied: '2.1.88',
+  TeammateIdle: '2.1.101',
 }
 
 const eventsKnownTo = (version: string) =>

@@ -118,6 +118,8 @@ if (event === 'PermissionRequest' && readsSentPicture(input)) {
   writeSync(1, JSON.stringify({ hookSpecificOutput }))
   end()
 }
+const tasks = Array.isArray(input.background_tasks) ? input.background_tasks : []
+const agents = tasks.filter(isAgentTask).length
 const body = JSON.stringify({
   event,
   paneId,
@@ -125,10 +127,12 @@ const body = JSON.stringify({
   message: cut(input.message ?? (event === 'PermissionRequest' ? wanted(input) : ''), 500),
   transcriptPath: cut(input.transcript_path, 1000),
   lastAssistantMessage: cutText(input.last_assistant_message, 64000),
-  hasBackgroundWork: Array.isArray(input.background_tasks) && input.background_tasks.some(isAgentTask),
+  hasBackgroundWork: agents > 0,
+  backgroundAgents: agents,
   // The timers of a loop, and whatever runs in the background, begin a turn by themselves.
-  goesOnLater: [input.session_crons, input.background_tasks].some((list) => Array.isArray(list) && list.length > 0),
+  goesOnLater: [input.session_crons, tasks].some((list) => Array.isArray(list) && list.length > 0),
   subagent: Boolean(input.agent_id) || input.hook_event_name === 'SubagentStop',
+  agentId: cut(input.agent_id, 128),
   stopStartedAt: startedAt,
   firedAt: startedAt,
   error: cutText(input.error, 64),

@@ -54,6 +54,8 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
   const warned = new Set<string>()
   /** by pane, the process of its own Claude Code */
   const holders = new Map<string, number>()
+  /** by pane, its teammates that rest */
+  const resting = new Map<string, Set<string>>()
 
   function apply(post: ClaudeHookPost) {
     const { paneId, event } = post
@@ -129,7 +131,18 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     deps.notePane(paneId, missingTranscriptNote(path))
   }
 
+  /** Claude Code lists teammates as running until the session ends, also those that rest. */
+  function followTeam(post: ClaudeHookPost) {
+    const { paneId, event, agentId, backgroundAgents } = post
+    const team = resting.get(paneId) ?? new Set()
+    if (event === 'TeammateIdle') resting.set(paneId, team.add(agentId))
+    else if (event === 'PreToolUse') team.delete(agentId)
+    else if (event === 'Stop' && backgroundAgents === 0) resting.delete(paneId)
+    else if (event === 'Stop' && backgroundAgents <= team.size) post.hasBackgroundWork = false
+  }
+
   function take(post: ClaudeHookPost) {
+    followTeam(post)
     const { paneId, event, subagent } = post
     const stale = statuses.isStaleHook(post)
     const own = paneId !== '' && !subagent

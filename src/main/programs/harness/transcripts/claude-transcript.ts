@@ -95,7 +95,7 @@ export function completedClaudeTurn(tail: string): CompletedTurn | undefined {
   for (const line of linesUpwards(tail)) {
     const record = parsedOrNothing(line)
     if (!isRecord(record) || record.type === 'user') return undefined
-    if (isEnd(record)) closed = record
+    if (isEnd(record)) closed ??= record
     if (record.type === 'assistant') return closed && answerOf(record, closed)
   }
   return undefined
@@ -121,13 +121,15 @@ export function closedClaudeAnswer(tail: string, text: string, since: number): C
     if (answer && answer.text === text) return answer
     // Between an answer and its end there may be records as old as the answer.
     if (!closed && Date.parse(String(record.timestamp)) < since) return undefined
-    if (isEnd(record)) closed = record
+    if (isEnd(record)) closed ??= record
     else if (record.type === 'assistant' || record.type === 'user') closed = undefined
   }
   return undefined
 }
 
-const isEnd = ({ type, subtype }: Json): boolean => type === 'system' && subtype === 'turn_duration'
+/** Beside a team of agents only the record of the hooks ends a turn; one that they held up has a message before it. */
+const isEnd = ({ type, subtype }: Json): boolean =>
+  type === 'system' && (subtype === 'turn_duration' || subtype === 'stop_hook_summary')
 /** Something of the turn goes on in the background. */
 const goesOn = ({ pendingBackgroundAgentCount: agents, pendingWorkflowCount: workflows }: Json): boolean =>
   Number(agents) > 0 || Number(workflows) > 0

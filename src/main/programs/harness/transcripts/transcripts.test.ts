@@ -44,8 +44,13 @@ const turn = { id: 'a1', text: 'Готово\n42', committedAt: Date.parse('2026
 it.each<[string, string, CompletedTurn | undefined]>([
   ['closed', jsonl('{"cut', user('?'), answer, closed(), { type: 'summary' }), turn],
   ['without a readable time', jsonl(answer, closed({ timestamp: '?' })), { id: 'a1', text: turn.text }],
+  ['closed beside a team', jsonl(answer, closed({ subtype: 'stop_hook_summary' })), turn],
   ['not closed yet', jsonl(answer), undefined],
-  ['going on in the background', jsonl(answer, closed({ pendingBackgroundAgentCount: 1 })), undefined],
+  [
+    'going on in the background',
+    jsonl(answer, closed({ subtype: 'stop_hook_summary' }), closed({ pendingBackgroundAgentCount: 1 })),
+    undefined,
+  ],
   ['followed by a prompt', jsonl(answer, closed(), user('ещё')), undefined],
   ['with a line that is being written', `${jsonl(answer, closed())}{"type":"us`, undefined],
   ['that calls a tool', jsonl(says([text('x'), { type: 'tool_use', id: 't' }]), closed()), undefined],
