@@ -116,6 +116,19 @@ it('comes back with the next pane when another program has written the file with
   await terminals.shutdown()
 })
 
+it('comes back with the next turn of which none of its hooks has told', async () => {
+  const { harness, terminals } = createTestHarness(testSettings({ agentStatusHooks: true }))
+  await harness.start[0]?.run()
+  const options = { paneId: 'p', workspaceId: 'w', cwd: home, agent: 'claude' } as const
+  harness.stages.attach.run({ options } as Parameters<typeof harness.stages.attach.run>[0])
+  harness.hooks.claude({ paneId: 'p', event: 'Stop' })
+  writeFileSync(file, '{"model":"x"}')
+  const rule = '─'.repeat(70)
+  terminals.mirror.feed('p', `✽ Sprouting… (3s)\r\n\r\n${rule}\r\n❯ \r\n${rule}`)
+  await vi.waitFor(() => expect(Object.keys(settings().hooks ?? {})).toEqual(HOOK_EVENTS), { timeout: 10_000 })
+  await terminals.shutdown()
+})
+
 it('leaves out events that the installed Claude Code doesn’t know, for which it would ignore the whole file', async () => {
   const program = join(home, 'claude')
   const { harness, terminals } = createTestHarness(testSettings({ agentStatusHooks: true, claudeCmd: `"${program}"` }))

@@ -128,7 +128,10 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
   settings.on('saved', (now, before) => now.agentStatusHooks !== before.agentStatusHooks && syncHooks())
   function keepHooks() {
     // The user and other programs write Claude Code's settings too.
-    terminals.on('launching', () => settings.current().agentStatusHooks && syncHooks())
+    const restore = () => settings.current().agentStatusHooks && syncHooks()
+    terminals.on('launching', restore)
+    // Then no hook has told of the turn: they may be gone, and a question would be missed.
+    events.on('status', ({ event }) => event === 'ClaudeScreen' && restore())
     return syncHooks()
   }
   // The programs of saved panes may have outlived the last run.
