@@ -1,4 +1,4 @@
-import { lstat, open, readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { lstat, open, readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { isThere, pathKey } from '#shared/platform'
@@ -79,12 +79,15 @@ export async function wasCloned(project: string): Promise<boolean> {
   }
 }
 
-/** While Codex runs a command, its sandbox puts an empty folder of this name wherever the agent may write and there is none. */
+const entryAt = (path: string) => lstat(path).catch(() => undefined)
+
+/**
+ * While an agent runs a command, its sandbox may put a folder of this name, in which git sees no repository, wherever the agent may
+ * write and there is none. Claude Code's fills it with empty folders, and may leave it there.
+ */
 async function markIn(folder: string) {
-  const path = join(folder, '.git')
-  const mark = await lstat(path).catch(() => undefined)
-  const entries = mark?.isDirectory() ? await readdir(path).catch(() => undefined) : undefined
-  return entries?.length === 0 ? undefined : mark
+  const mark = await entryAt(join(folder, '.git'))
+  return mark?.isDirectory() && !(await entryAt(join(folder, '.git/HEAD'))) ? undefined : mark
 }
 
 /** Git isn't asked: it would read the settings of a stranger. */

@@ -102,8 +102,8 @@ test('an archive that claims to be a copy of a trusted project is not believed',
   expect(await isTrusted(join(root, 'third'))).toBe(false)
 })
 
-test('an answer goes on to hold while Codex runs a command there, which makes an empty ".git"', async () => {
-  mkdirSync(join(root, 'sites/shop/.git'), { recursive: true })
+test('an answer goes on to hold while an agent runs a command there, whose sandbox makes a ".git" without a repository', async () => {
+  mkdirSync(join(root, 'sites/shop/.git/info'), { recursive: true })
   await trustFolder(join(root, 'sites'))
   expect(await isTrusted(join(root, 'sites/shop'))).toBe(true)
   write('sites/shop/.git/HEAD')
