@@ -206,6 +206,21 @@ test.each<[string, string, boolean, string | undefined, object?]>([
   expect({ default_permissions, permissions }).toEqual({ ...told })
 })
 
+test.each([
+  [true, 'team'],
+  [false, 'own'],
+])('the profile of permissions of a project comes before the user’s if it is trusted: %s', async (trusted, name) => {
+  const [home = '', cwd = ''] = ['home', 'project'].map((folder) => standIns.path(`profiles-${trusted}/${folder}`))
+  const env = { CODEX_HOME: join(home, '.codex') }
+  for (const [folder, profile] of Object.entries({ [home]: 'own', [cwd]: 'team' })) {
+    mkdirSync(join(folder, '.codex'), { recursive: true })
+    writeFileSync(join(folder, '.codex/config.toml'), `default_permissions = "${profile}"`)
+  }
+  await standIns.open('codex', { env, cwd, trusted, permissionMode: 'acceptEdits' }).turn('привет')
+  const [{ sandbox, config }] = paramsOf('thread/start')
+  expect([sandbox, config.default_permissions]).toEqual([undefined, name])
+})
+
 test('a server whose program an update has taken away, so that it can start no command, is to be replaced', async () => {
   standIns.replace('codex', `PATH="\${PATH#*:}"\nexec codex "$@"`)
   renameSync(standIns.path('bin/codex'), standIns.path('codex-1'))
