@@ -38,7 +38,7 @@ interface ClosedCopiesDeps {
 /** The copies of closed panes. They go when all their work is released, and until then make room after a while. */
 export class ClosedCopies {
   private claudeSwept = false
-  /** by pane id: when the copies were found to hold work, and `placesOfWork` at that time */
+  /** by pane id: when the copies were found to stay, and `placesOfWork` at that time */
   private readonly holding = new Map<string, { at: number; places: string }>()
 
   constructor(private readonly deps: ClosedCopiesDeps) {}
@@ -116,10 +116,8 @@ export class ClosedCopies {
       await register(paneId, undefined)
       return true
     }
-    if (outcome === 'hasWork') {
-      this.holding.set(paneId, { at, places })
-      await this.saveRoom(copy, at)
-    }
+    if (outcome !== 'kept') this.holding.set(paneId, { at, places })
+    if (outcome === 'hasWork') await this.saveRoom(copy, at)
     // By the title the user knows the work again.
     if (!title || closedAt !== copy.closedAt) await register(paneId, copy)
     return false

@@ -85,7 +85,9 @@ test('the copy of a closed pane stays while another one goes on there with a con
   app.wentTo['pane-b'] = former.path('.')
   await app.closeAll(['pane-b'])
   expect(former.has('.')).toBe(true)
-  // He has gone on with another conversation since.
+  // He has gone on with another conversation since, and an hour later that is seen.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
   app.wentTo['pane-b'] = former.path('../gone')
   await app.closeAll(['pane-b'])
   expect(former.has('.')).toBe(false)

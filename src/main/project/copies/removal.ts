@@ -217,15 +217,14 @@ async function removeFolder(paneCopy: PaneCopy, onlyHere: Contents['onlyHere']) 
 
 /**
  * A copy of which it is not certain that all its work is released stays. `hasWork`: until that is released, and no program is at
- * work there or to be started; `kept`: it couldn't be looked through or removed now, or a program works
- * there whose own folder is another (`goesOn`).
+ * work there or to be started; `inUse`: another pane goes on there (`goesOn`); `kept`: it couldn't be looked through or removed now.
  */
 export async function removePaneCopy(
   paneCopy: PaneCopy,
   onlyHere: Contents['onlyHere'],
   trash: Trash,
   goesOn: () => Promise<boolean>,
-): Promise<'gone' | 'hasWork' | 'kept'> {
+): Promise<'gone' | 'hasWork' | 'inUse' | 'kept'> {
   const { repo, copy, branch } = paneCopy
   if (!existsSync(copy)) {
     // Both may lie on a disk that is not there now.
@@ -238,7 +237,7 @@ export async function removePaneCopy(
     await excludeServiceFiles(repo)
     if (!(await isReleased(paneCopy)) || (await programsIn(copy)).length > 0 || (await isScheduled(copy)))
       return 'hasWork'
-    if (await goesOn()) return 'kept'
+    if (await goesOn()) return 'inUse'
     await withGitWrite(repo, async () => {
       // The wait for the lock may have been long.
       if (!(await isReleased(paneCopy))) return
