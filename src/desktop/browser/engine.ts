@@ -16,7 +16,7 @@ import { ORIGIN } from './origin.ts'
 import { killBrowser, LEAVE_TIMEOUT_MS, noteBrowser, takeProfile } from './profile.ts'
 import type { HeldWindow, HoldWindow } from './x11-hold.ts'
 
-/** What a graphics card of any maker shows on a PC, and the one of Windows in its Linux. */
+/** One of these is there on a PC with a graphics card: of most makers, with NVIDIA's own driver, and in WSL. */
 const GPU_DEVICES = ['/dev/dri', '/dev/nvidiactl', '/dev/dxg']
 
 /** Without one the browser would load a driver that computes all on the processor, and then draw without it. */

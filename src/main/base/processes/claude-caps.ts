@@ -28,10 +28,13 @@ const questions = new Map<string, () => Promise<boolean>>()
  */
 export function claudeIn(command: string): string | null {
   const words = commandWords(command)
-  // Its folder may be called so, too.
   const named = words.filter((word) => binName(word) === 'claude')
-  const found = [...named, ...words.slice(0, 1)].map((word) => platform.findExecutable(word, process.env))
-  return found.find(Boolean) ?? null
+  // Not all that end so are programs: "CLAUDE_CONFIG_DIR=~/.config/claude" does as well.
+  for (const word of [...named, ...words.slice(0, 1)]) {
+    const program = platform.findExecutable(word, process.env)
+    if (program) return program
+  }
+  return null
 }
 
 /**

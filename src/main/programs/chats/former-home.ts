@@ -6,7 +6,7 @@ import { locateClaudeSession, resetClaudeSessionCache, SESSION_STORES, sessionRe
 import type { ChatMeta } from '#shared/programs/chats'
 
 interface Conversation extends Pick<ChatMeta, 'engine' | 'nativeSessionId' | 'cwd'> {
-  /** The shell of a pane may name another folder to the program than the one that was asked. It finds its session in both. */
+  /** The pane's own shell may still name the former folder to the program. So the session stays there as well. */
   inPane?: boolean
 }
 

@@ -134,8 +134,8 @@ export interface SessionStore {
   /** A session is opened in the folder in which it was made, wherever the program is started. */
   keepsFolder?: true
   /**
-   * Where the session's next turn works. Its program goes there when the user chooses it in the program's own list, and its process
-   * stays where it is; missing where that goes along.
+   * Where the session's next turn works, which its process doesn't show: when the user chooses a session in the program's own list,
+   * the turns go on in that one's folder, and the process stays in the pane's. Missing where the process goes along.
    */
   folderOf?(sessionId: string, home: string): Promise<string | undefined>
   /** Where the session goes on, out of the context's folder: the user has moved it there by a command, or begun it there. */

@@ -112,7 +112,10 @@ const withoutNoMoves = (text: string): string => text.replaceAll('\x1b[0C', '').
  */
 const withOwnColours = (text: string): string => text.replace('\x1b[?1049h', '\x1b[0m$&')
 
-/** Colours, which may have any numbers, and what stands between them and the end of the dim text. */
+/**
+ * A sequence that begins bold text (1) and then ends dim text (22). The numbers of a colour before them may be the same, and
+ * are skipped.
+ */
 const BOLD_BEHIND_DIM = /(\x1b\[(?:(?:[34]8;(?:5;\d+|2;\d+;\d+;\d+)|[349]\d|10\d);)*(?:2?7;)?1;(?:\d+;)*22(?:;2?9)?)m/g
 
 /** One code ends dim and bold text. The serialiser begins what is bold, then ends the dim text before it, and both are gone. */

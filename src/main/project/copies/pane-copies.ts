@@ -87,9 +87,9 @@ export class PaneCopies {
     const program = harnessOf(options)
     if (program) await this.takeOver(options)
     const participant = PARTICIPANTS.get(program ?? '')
-    // A command of the user's own starts in the folder for which he wrote it.
-    // Its conversation goes on in no other folder.
+    // OpenCode goes on with a conversation in no other folder.
     const gone = participant?.onlyGoesOn && !registry.copies.has(paneId) ? goneCopy(options.cwd) : undefined
+    // A command of the user's own starts in the folder for which he wrote it.
     const takesPart = participant?.onlyGoesOn ? registry.copies.has(paneId) || !!gone : program === options.agent
     if (!participant || !takesPart) {
       await this.fillEmptied(options.cwd)
