@@ -79,15 +79,13 @@ export async function wasCloned(project: string): Promise<boolean> {
   }
 }
 
-const entryAt = (path: string) => lstat(path).catch(() => undefined)
-
 /**
  * While an agent runs a command, its sandbox may put a folder of this name, in which git sees no repository, wherever the agent may
  * write and there is none. Claude Code's fills it with empty folders, and may leave it there.
  */
 async function markIn(folder: string) {
-  const mark = await entryAt(join(folder, '.git'))
-  return mark?.isDirectory() && !(await entryAt(join(folder, '.git/HEAD'))) ? undefined : mark
+  const mark = await lstat(join(folder, '.git')).catch(() => undefined)
+  return mark?.isDirectory() && !(await isThere(join(folder, '.git/HEAD'))) ? undefined : mark
 }
 
 /** Git isn't asked: it would read the settings of a stranger. */
