@@ -2,8 +2,10 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Launch } from '#main/programs/terminals'
 import { testSettings } from '#main/programs/terminals/testing'
 import { platform } from '#shared/platform'
+import type { PaneKind } from '#shared/window/state'
 import { createTestHarness } from './testing.ts'
 
 test('a server whose installation was cut off is gone before an agent starts, and after a pane has ended', async () => {
@@ -17,7 +19,10 @@ test('a server whose installation was cut off is gone before an agent starts, an
   const { harness, terminals } = createTestHarness(testSettings({ shell: '/bin/sh' }))
 
   cutOff()
-  await harness.stages.node.run()
+  const starts = (agent: PaneKind) => harness.stages.node.run({ options: { agent } } as Launch)
+  await starts('shell')
+  expect(existsSync(half)).toBe(true)
+  await starts('claude')
   expect(existsSync(half)).toBe(false)
 
   cutOff()

@@ -163,8 +163,15 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     return undefined
   }
 
+  async function prepareNode({ options }: Launch) {
+    // That may take over a second while something is installed, and a shell has no servers.
+    const servers = options.agent === 'shell' ? undefined : removeHalfServers()
+    await Promise.all([platform.followNvm?.(), servers])
+    return undefined
+  }
+
   const stages = {
-    node: { name: 'node', run: async () => void (await Promise.all([platform.followNvm?.(), removeHalfServers()])) },
+    node: { name: 'node', run: prepareNode },
     installed: { name: 'installed', run: (launch) => refuseMissing(launch, settings.current()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
     codexStart: { name: 'codexStart', run: (launch) => awaitCodex(launch, settings.current(), terminals) },
