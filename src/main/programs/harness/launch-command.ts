@@ -33,8 +33,8 @@ export interface AgentLaunchSpec {
   settingsFile?: string
   /** Codex only: the folder with the user's settings */
   codexHome: string
-  /** Codex only: the pane's folder, which may have settings of its own */
-  cwd: string
+  /** Codex only: the pane's folder, where that is trusted and so may have settings of its own */
+  cwd?: string
   /** Codex only; each is one TOML assignment */
   configOverrides: string[]
   promptFiles?: PromptFiles
@@ -127,7 +127,7 @@ function codexPermissionFlags(spec: AgentLaunchSpec) {
   const sandbox = CODEX_SANDBOXES.get(mode)
   const his = sandbox || sessionExists || resume ? ownPermissions(codexHome, sandbox === 'read-only') : undefined
   // One of the project's comes before his, and its conversations know it.
-  const { default_permissions: first = his?.default_permissions } = codexConfig(join(cwd, '.codex'))
+  const { default_permissions: first = his?.default_permissions } = cwd ? codexConfig(join(cwd, '.codex')) : {}
   const own = sandbox || first === his?.default_permissions ? his : undefined
   const settings = Object.entries(own ?? {}).map(([key, value]) => `${key}=${tomlStr(value)}`)
   return [

@@ -131,6 +131,21 @@ it('keeps the notify program that holds, and steps back from one that it does no
   warn.mockRestore()
 })
 
+it.each([
+  ['trusted', undefined, false],
+  ['a stranger’s', { elsewhere: '/', path: '/bin' }, true],
+])('has Codex go on under the project’s own profile of permissions only where that is %s', (_, untrusted, isOwn) => {
+  const cwd = join(home, 'project')
+  for (const [folder, name] of Object.entries({ [home]: 'own', [cwd]: 'team' })) {
+    mkdirSync(join(folder, '.codex'), { recursive: true })
+    writeFileSync(join(folder, '.codex/config.toml'), `default_permissions = "${name}"`)
+  }
+  const services = { findCodexRollout: () => 'rollout', repairCodexSessionProvider: () => {} }
+  const { launchCmd } = build({ agent: 'codex', cwd, agentSessionId: ID }, { untrusted }, services as object)
+  expect(launchCmd).toContain(`resume ${ID}`)
+  expect(launchCmd?.includes('default_permissions="own"')).toBe(isOwn)
+})
+
 it('leaves the user’s notify program what he has loaded into Codex, such as a proxy', () => {
   const seen = join(home, 'seen')
   const script = `printf '%s|' "$LD_PRELOAD" "$NODE_OPTIONS" > '${seen}'`

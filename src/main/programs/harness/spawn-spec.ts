@@ -172,7 +172,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
           })
         : undefined,
       codexHome: codexStore(extras),
-      cwd,
+      cwd: extras.untrusted ? undefined : cwd,
       configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],
       harness,
       trustedHarness,

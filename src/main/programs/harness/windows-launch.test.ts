@@ -12,7 +12,6 @@ const spec: AgentLaunchSpec = {
   sessionExists: false,
   trustedHarness: false,
   codexHome: '/nowhere',
-  cwd: '/nowhere',
   configOverrides: [],
   model: 'opus',
   shell: 'powershell',
