@@ -614,24 +614,39 @@ test('what the settings of Claude Code send past their proxy includes this machi
   expect(await told({ no_proxy: '*' })).toEqual({ no_proxy: '*' })
 })
 
-test('a proxy that Codex takes from a file of its own is no way past the chosen one', async () => {
+test('no line in Codex’s own file leads it past the chosen proxy', async () => {
   vi.stubEnv('CODEX_HOME', undefined)
   const link = await startHttpProxy()
   await choose(link)
+  const file = join(folder, '.codex/.env')
   mkdirSync(join(folder, '.codex'))
   const told = async (text: string) => {
-    writeFileSync(join(folder, '.codex/.env'), text)
+    writeFileSync(file, text)
     const { block, note } = await plan('codex')
-    return { block, note, closed: (await guard.envForProvider('codex')) === null }
+    return { block, note }
   }
-  const allowed = { block: undefined, note: undefined, closed: false }
-  expect(await told(`OPENAI_API_KEY=x\nHTTPS_PROXY=${link}\nNO_PROXY=localhost`)).toEqual(allowed)
-  const other = 'export HTTPS_PROXY="http://127.0.0.1:9"'
-  const why = expect.stringContaining(join(folder, '.codex/.env'))
-  expect(await told(other)).toEqual({ ...allowed, block: why, closed: true })
-  expect((await plan()).block).toBeUndefined()
-  await guard.setPolicy({ mode: 'proxy' })
-  expect(await told(other)).toEqual({ ...allowed, note: why })
+  const other = 'http://127.0.0.1:9'
+  // The tunnel's address in the environment counts for more than these.
+  for (const harmless of [
+    `OPENAI_API_KEY=x\nHTTPS_PROXY=${link}\nNO_PROXY=localhost,*.corp`,
+    `HTTPS_PROXY="${link.replace('127.0.0.1', 'localhost')}"`,
+    `#HTTPS_PROXY=${other}\nHTTP_PROXY=${other}\nALL_PROXY=${other}`,
+  ])
+    expect(await told(harmless)).toEqual({})
+
+  for (const [line, name] of [
+    [`export HTTPS_PROXY="${other}"`, 'HTTPS_PROXY'],
+    ['HTTPS_PROXY=', 'HTTPS_PROXY'],
+    ['NO_PROXY=localhost,*', 'NO_PROXY'],
+  ] as const) {
+    const why = expect.stringContaining(`${name} в ${file}`)
+    expect(await told(line)).toEqual({ block: why })
+    await expect(guard.envForProvider('codex')).rejects.toThrow(`${name} в ${file}`)
+    expect((await plan()).block).toBeUndefined()
+    await guard.setPolicy({ mode: 'proxy' })
+    expect(await told(line)).toEqual({ note: why })
+    await guard.setPolicy({ mode: 'strict' })
+  }
 })
 
 test('each account brings its own login and its own route', async () => {

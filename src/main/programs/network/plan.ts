@@ -4,7 +4,7 @@ import { messageOf } from '#shared/base'
 import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/harness'
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
-import { otherProxyFile } from './accounts/codex-homes.ts'
+import { wayPast } from './accounts/codex-homes.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
 import { directLoopbackIn, withRouterToken } from './accounts/other-sign-in.ts'
 import { ownService } from './own-service.ts'
@@ -116,17 +116,17 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     return { note: `Защита сети: ${route.reason}. Этот терминал ходит в сеть напрямую — не запускайте в нём агентов.` }
   }
 
-  /** `past`: why the program won't keep to the tunnel, where the user allows other ways. */
+  /** `past`: why the program would not keep to the tunnel, though that is up. */
   async function programRoute(account: NetAccount | undefined): Promise<Route & { past?: string }> {
     const route = await routeOf(account)
     if (route.way !== 'tunnel' || account?.provider !== 'codex') return route
     const { policy, proxies } = file.read()
     const chosen = proxies.find(({ id }) => id === (account.proxyId || policy.defaultProxyId))
     const home = account.builtin ? codexHome() : accounts.codexHomeFor(account.id)
-    const other = await otherProxyFile(home, chosen?.server ?? '')
-    if (!other) return route
-    const reason = `Codex берёт прокси из ${other}, а не выбранный в YeltoCode. Уберите его из этого файла`
-    return policy.mode === 'strict' || account.strict ? { way: 'blocked', reason } : { ...route, past: reason }
+    const line = await wayPast(home, chosen?.server ?? '')
+    if (!line) return route
+    const past = `Codex идёт мимо выбранного прокси: так велит ${line}. Уберите эту строку или выберите такое же подключение в YeltoCode`
+    return policy.mode === 'strict' || account.strict ? { way: 'blocked', reason: past, past } : { ...route, past }
   }
 
   async function partsOf(launch: PlannedLaunch): Promise<Partial<SpawnPlan>[]> {
@@ -187,6 +187,8 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     async envForProvider(provider: string): Promise<Env | null> {
       const account = accountFor(file.read(), provider)
       const route = await programRoute(account)
+      // Whoever gets null tells the user of a proxy that is down.
+      if (route.way === 'blocked' && route.past) throw new Error(`Защита сети: ${route.past}.`)
       if (route.way === 'blocked') return null
       const env = { ...(provider === 'claude' && (await directLoopbackIn())), ...envOf(route, provider) }
       if (!account) return env

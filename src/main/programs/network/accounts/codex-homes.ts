@@ -18,7 +18,15 @@ import {
 import { basename, join, resolve } from 'node:path'
 import { codexHome } from '#main/base/platform'
 import { serialQueue } from '#shared/base'
-import { copyFileAtomic, isMissing, PRIVATE_FILE, PRIVATE_FOLDER, pathKey, replaceText } from '#shared/platform'
+import {
+  copyFileAtomic,
+  isMissing,
+  PRIVATE_FILE,
+  PRIVATE_FOLDER,
+  pathKey,
+  platform,
+  replaceText,
+} from '#shared/platform'
 
 /** Settings and their profiles, instructions, hooks, logins to servers, approved commands and what extends the program. */
 const SETUP =
@@ -27,13 +35,22 @@ const CONFIG = 'config.toml'
 /** The login would go to the key ring, where nobody sees whether there is one. */
 const LOGIN_STORE = /^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm
 
-const PROXY = /^[ \t]*(?:export[ \t]+)?(?:https?|all)_proxy[ \t]*=(.*)/gim
+/** With a tunnel in its environment, Codex heeds only these of the file, and on Windows also in small letters. */
+const OWN_WAY = new RegExp(
+  String.raw`^[ \t]*(?:export[ \t]+)?(HTTPS_PROXY|NO_PROXY)[ \t]*=(.*)`,
+  platform.isWindows ? 'gim' : 'gm',
+)
+const EVERYTHING = /(?:^|[\s,"'])\*(?:$|[\s,"'])/
+const byNumber = (address: string) => address.replace('localhost', '127.0.0.1')
 
-/** The file in which the user has named Codex another proxy than this server: that wins over the environment. */
-export async function otherProxyFile(home: string, server: string): Promise<string | undefined> {
+/** The line in Codex's own file that leads it past this server: that wins over the environment. */
+export async function wayPast(home: string, server: string): Promise<string | undefined> {
   const path = join(home, '.env')
   const text = await readFile(path, 'utf8').catch(() => '') // Codex can't read it either
-  return [...text.matchAll(PROXY)].some(([, link = '']) => !link.includes(server)) ? path : undefined
+  for (const [, name = '', value = ''] of text.matchAll(OWN_WAY)) {
+    const isPast = /^no/i.test(name) ? EVERYTHING.test(value) : !byNumber(value).includes(byNumber(server))
+    if (isPast) return `${name} в ${path}`
+  }
 }
 
 const found = (path: string) => lstat(path).catch(() => undefined)
