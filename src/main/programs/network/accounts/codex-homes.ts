@@ -35,21 +35,29 @@ const CONFIG = 'config.toml'
 /** The login would go to the key ring, where nobody sees whether there is one. */
 const LOGIN_STORE = /^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm
 
-/** With a tunnel in its environment, Codex heeds only these of the file, and on Windows also in small letters. */
-const OWN_WAY = new RegExp(
-  String.raw`^[ \t]*(?:export[ \t]+)?(HTTPS_PROXY|NO_PROXY)[ \t]*=(.*)`,
+/** Codex takes the names in capitals first; on Windows the others are the same. */
+const OWN_PROXY = new RegExp(
+  String.raw`^[ \t]*(?:export[ \t]+)?(HTTPS?_PROXY|NO_PROXY)[ \t]*=[ \t]*(.*)`,
   platform.isWindows ? 'gim' : 'gm',
 )
 const EVERYTHING = /(?:^|[\s,"'])\*(?:$|[\s,"'])/
 const byNumber = (address: string) => address.replace('localhost', '127.0.0.1')
 
-/** The line in Codex's own file that leads it past this server: that wins over the environment. */
-export async function wayPast(home: string, server: string): Promise<string | undefined> {
+/** What Codex's own file says of proxies: that wins over the environment. */
+export async function ownProxies(home: string) {
   const path = join(home, '.env')
   const text = await readFile(path, 'utf8').catch(() => '') // Codex can't read it either
-  for (const [, name = '', value = ''] of text.matchAll(OWN_WAY)) {
-    const isPast = /^no/i.test(name) ? EVERYTHING.test(value) : !byNumber(value).includes(byNumber(server))
-    if (isPast) return `${name} в ${path}`
+  const lines = [...text.matchAll(OWN_PROXY)].map(([, name = '', value = '']) => [name.toUpperCase(), value])
+  const { HTTPS_PROXY, HTTP_PROXY, NO_PROXY }: Record<string, string | undefined> = Object.fromEntries(lines)
+  return {
+    path,
+    /** The name of the line that leads past this server, which the environment names. */
+    past(server: string): string | undefined {
+      if (HTTPS_PROXY !== undefined && !byNumber(HTTPS_PROXY).includes(byNumber(server))) return 'HTTPS_PROXY'
+      return NO_PROXY && EVERYTHING.test(NO_PROXY) ? 'NO_PROXY' : undefined
+    },
+    /** Requests to our own services go to the user's proxy. Neither "localhost" nor "*" means this address. */
+    losesLoopback: !!HTTP_PROXY && NO_PROXY !== undefined && !/127\.0\.0\.[01]/.test(NO_PROXY),
   }
 }
 
