@@ -69,6 +69,10 @@ const WITHOUT_SSH = { CLAUDE_CODE_PLUGIN_PREFER_HTTPS: '1' }
 const envOf = (route: Route, program: string): Env =>
   route.way === 'tunnel' ? { ...proxyEnv(route.url), ...(program === 'claude' && WITHOUT_SSH) } : {}
 
+/** For the settings of Claude Code. A tunnel's part of them names this machine itself. */
+const claudeWay = async (route: Route, cwd?: string): Promise<Env> =>
+  route.way === 'tunnel' ? envOf(route, 'claude') : directLoopbackIn(cwd)
+
 const notSignedIn = ({ name, secret }: NetAccount): string =>
   secret
     ? `Вход в аккаунт «${name}» не расшифрован: ключница ОС закрыта или сменилась. Откройте её и перезапустите YeltoCode или войдите заново: ${SETTINGS}.`
@@ -145,9 +149,8 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       return [{ block: `Защита сети: ${route.reason}. Запуск отменён: ${SETTINGS}.`, failure: NO_WAY_OUT }]
     }
 
-    const env = envOf(route, agent)
-    const settingsEnv = agent === 'claude' ? { ...(await directLoopbackIn(launch.cwd)), ...env } : {}
-    const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv }]
+    const settingsEnv = agent === 'claude' ? await claudeWay(route, launch.cwd) : {}
+    const parts: Partial<SpawnPlan>[] = [{ env: envOf(route, agent), settingsEnv }]
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
     if (route.past) parts.push({ note: `Защита сети: ${route.past}.` })
     if (route.note) parts.push({ note: route.note })
@@ -196,7 +199,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       // Whoever gets null tells the user of a proxy that is down.
       if (route.way === 'blocked' && route.past) throw new Error(`Защита сети: ${route.past}.`)
       if (route.way === 'blocked') return null
-      const env = { ...(provider === 'claude' && (await directLoopbackIn())), ...envOf(route, provider) }
+      const env = provider === 'claude' ? await claudeWay(route) : envOf(route, provider)
       if (!account) return env
       const launch =
         account.id === CLAUDE_ROUTER_ID
