@@ -132,7 +132,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     const chosen = proxies.find(({ id }) => id === (account.proxyId || policy.defaultProxyId))
     const line = route.way === 'tunnel' && own.past(chosen?.server ?? '')
     if (!line) return { ...route, note }
-    const past = `Codex идёт мимо выбранного прокси: так велит ${line} в ${own.path}. Уберите эту строку или выберите такое же подключение в YeltoCode`
+    const past = `Codex пойдёт мимо выбранного прокси: так велит ${line} в ${own.path}. Уберите эту строку или выберите такое же подключение в YeltoCode`
     return policy.mode === 'strict' || account.strict
       ? { way: 'blocked', reason: past, past }
       : { ...route, past, note }
