@@ -170,8 +170,10 @@ export class Delivery {
 
   /** The program has not stored all that the journal has. `env`: with which it will run. */
   async hasGaps(chatId: string, env?: Readonly<Record<string, string>>): Promise<boolean> {
-    const { events, truncated } = await this.events.readTail(chatId, RECALLED_EVENTS)
-    return lacksAnswers(this.records.require(chatId), answersIn(await turnsOf(chatId, events), truncated), env)
+    const { events } = await this.events.readTail(chatId, RECALLED_EVENTS)
+    const turns = await turnsOf(chatId, events)
+    const meta = this.records.require(chatId)
+    return lacksAnswers(meta, answersIn(turns, events, meta.nativeSessionId), env)
   }
 
   /** A chat may rest for months, and its program throws old sessions away. */

@@ -160,15 +160,23 @@ const isCutOff = ({ status, items }: ChatTurn): boolean =>
 const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
 
 /**
- * The agent's last words in each turn that its session must hold in full: a new one would be given no more, nor what has been
- * made shorter. Commands are answered by the program itself. `truncated`: the first turn may have begun earlier.
+ * When the program's present session began to take down what is said. What is older came into it by a hand-off, and may stand
+ * there in another form. `Infinity`: longer ago than these events, or not yet.
  */
-export function answersIn(turns: readonly ChatTurn[], truncated: boolean): string[] {
-  const from = truncated && turns.length > 1 ? 1 : 0
-  const whole = turns.slice(Math.max(from, lastWith('compaction', turns) + 1))
-  return fitting(whole).flatMap(({ turn }) => {
-    if (!whole.includes(turn) || turn.status !== 'ok' || isCommand(turn.user.text)) return []
-    const said = turn.items.flatMap((item) => (item.kind === 'text' && !item.text.startsWith(PICTURE) ? item.text : []))
+function sessionStart(events: readonly ChatEvent[], sessionId: string | undefined): number {
+  const starts = events.filter((event) => event.type === 'session.init')
+  return starts[starts.findLastIndex((start) => start.sessionId !== sessionId) + 1]?.ts ?? Number.POSITIVE_INFINITY
+}
+
+/**
+ * The agent's last words in each turn that its session must hold in full, unless the conversation has been made shorter since.
+ * Commands are answered by the program itself.
+ */
+export function answersIn(turns: readonly ChatTurn[], events: readonly ChatEvent[], sessionId?: string): string[] {
+  const since = sessionStart(events, sessionId)
+  return turns.slice(lastWith('compaction', turns) + 1).flatMap(({ user, status, endedAt = 0, items }) => {
+    if (status !== 'ok' || endedAt < since || isCommand(user.text)) return []
+    const said = items.flatMap((item) => (item.kind === 'text' && !item.text.startsWith(PICTURE) ? item.text : []))
     return said.slice(-1)
   })
 }

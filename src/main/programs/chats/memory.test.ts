@@ -73,6 +73,7 @@ test.each([
   ['lacks the last one', ['Первый "ответ"'], undefined, false],
   ['lacks one before the last', ['Второй\nответ'], undefined, false],
   ['lacks what was made shorter', ['Второй\nответ'], 'compaction', true],
+  ['has another form of what was said in the one before', ['Второй\nответ'], 'moved', true],
 ] as const)('a session that %s is gone on with, or replaced', async (_, stored, mark, goesOn) => {
   vi.useRealTimers()
   const home = join(data, 'claude')
@@ -83,7 +84,10 @@ test.each([
     const engine = await say(id)
     const { turnId } = engine
     engine.emit({ type: 'text.final', turnId, msgId: text, text })
-    if (mark && text.startsWith('Первый')) for (const event of memoryMark(turnId, mark)) engine.emit(event)
+    if (text.startsWith('Первый')) {
+      if (mark === 'compaction') for (const event of memoryMark(turnId, mark)) engine.emit(event)
+      if (mark === 'moved') engine.emit({ type: 'session.init', engine: 'codex', sessionId: 'before' })
+    }
     engine.end()
   }
   const folder = join(home, 'projects', claudeProjectKey(manager.get(id)?.cwd ?? ''))
