@@ -390,6 +390,8 @@ describe('listing', () => {
     expect((await rows())[0]).toEqual(['named', 'Новое', 'первый', undefined])
     expect(await claudeAdapter.locate?.('other', ctx)).toBe(other)
     expect(await claudeAdapter.locate?.('other', createStore().ctx), "another account's store").toBeUndefined()
+    const own = put('projects/-p/other.jsonl', '{}\n')
+    expect(await claudeAdapter.locate?.('other', ctx), 'a copy in another folder').toBe(own)
   })
 
   it('names the sessions of worktrees in both places where the application makes them', async () => {

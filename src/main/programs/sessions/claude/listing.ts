@@ -157,7 +157,8 @@ export async function locateTranscript(
   const id = sessionId.trim()
   if (!isSessionName(id)) return undefined
   const listed = seen.get(`${projectsDir(home)}|${id}`)
-  const near = listed && existsSync(listed) ? listed : claudeTranscriptPath(home, cwd, id)
+  // Another project's folder may have an older copy of it.
+  const near = claudeTranscriptPath(home, cwd, id) ?? (listed && existsSync(listed) ? listed : undefined)
   return near || shallow ? near : (await locateClaudeSession(id, { home, cwd })).path
 }
 
