@@ -161,11 +161,12 @@ const isCommand = (text: string): boolean => /^\/[\w:-]+(?:\s|$)/.test(text)
 
 /**
  * When the program's present session began to take down what is said. What is older came into it by a hand-off, and may stand
- * there in another form. `Infinity`: longer ago than these events, or not yet.
+ * there in another form. After long work these events do not reach back to any start.
  */
 function sessionStart(events: readonly ChatEvent[], sessionId: string | undefined): number {
   const starts = events.filter((event) => event.type === 'session.init')
-  return starts[starts.findLastIndex((start) => start.sessionId !== sessionId) + 1]?.ts ?? Number.POSITIVE_INFINITY
+  const own = starts[starts.findLastIndex((start) => start.sessionId !== sessionId) + 1]
+  return own?.ts ?? (starts.length > 0 ? Number.POSITIVE_INFINITY : 0)
 }
 
 /**

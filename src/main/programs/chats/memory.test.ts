@@ -72,6 +72,7 @@ test.each([
   ['holds all answers', ['Первый "ответ"', 'Второй\nответ'], undefined, true],
   ['lacks the last one', ['Первый "ответ"'], undefined, false],
   ['lacks one before the last', ['Второй\nответ'], undefined, false],
+  ['lacks the last one, after long work', ['Первый "ответ"'], 'work', false],
   ['lacks what was made shorter', ['Второй\nответ'], 'compaction', true],
   ['has another form of what was said in the one before', ['Второй\nответ'], 'moved', true],
 ] as const)('a session that %s is gone on with, or replaced', async (_, stored, mark, goesOn) => {
@@ -83,6 +84,8 @@ test.each([
   for (const text of ['Первый "ответ"', ' Второй\nответ\n']) {
     const engine = await say(id)
     const { turnId } = engine
+    const work = Array.from({ length: mark === 'work' ? 400 : 0 }, () => ({ type: 'error', message: 'ждёт' }) as const)
+    for (const event of work) engine.emit(event)
     engine.emit({ type: 'text.final', turnId, msgId: text, text })
     if (text.startsWith('Первый')) {
       if (mark === 'compaction') for (const event of memoryMark(turnId, mark)) engine.emit(event)
