@@ -37,9 +37,15 @@ test.each([
   ['a cursor that only moves there', `${'x'.repeat(20)}abc\x1b[A\r\r\n`, true],
   ['a whole row that is written above it', `${'x'.repeat(20)}abc\x1b[A\r${'y'.repeat(20)}\r\nabc`, false],
   ['a shorter line that is written above it', `${'x'.repeat(20)}abc\x1b[A\r\x1b[Ky\r\nabc`, false],
+  ['a line that just fits now', `${'x'.repeat(20)}y\x1b[A\r${'x'.repeat(19)}\x1b[K\r\n\r\x1b[Kabc`, false],
 ])('whether a line goes on behind %s', async (_, output, goesOn) => {
   const { term, screen } = await print(output)
   expect([term.buffer.active.getLine(1)?.isWrapped, screen.lines[1]]).toEqual([goesOn, 'abc'])
+})
+
+test('a line goes on behind a cursor that moves past a wide character without room', async () => {
+  const { term } = await print(`${'x'.repeat(19)}字\x1b[A\r\r\n`)
+  expect(term.buffer.active.getLine(1)?.isWrapped).toBe(true)
 })
 
 test('a row that goes on is erased up to its end', async () => {

@@ -36,6 +36,7 @@ interface Marker {
 interface Line {
   isWrapped: boolean
   getTrimmedLength(): number
+  getWidth(column: number): number
   getString(column: number): string
   addCodepointToCell(column: number, codePoint: number, width: number): void
 }
@@ -148,7 +149,8 @@ function mendMoveOverWrap(term: LimitedTerminal, core: Core): void {
     const below = y < term.rows - 1 ? lines.get(ybase + y + 1) : undefined
     const moves = below?.isWrapped && (x === 0 ? !wroteRow : x < term.cols)
     // A wide character that had no room leaves the last cell empty.
-    const goesOn = moves && (lines.get(ybase + y)?.getTrimmedLength() ?? 0) >= term.cols - 1
+    const end = below?.getWidth(0) === 2 ? term.cols - 1 : term.cols
+    const goesOn = moves && (lines.get(ybase + y)?.getTrimmedLength() ?? 0) >= end
     const result = feed()
     if (goesOn) below.isWrapped = true
     return result
