@@ -1,10 +1,20 @@
-import { existsSync, linkSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { chmodSync, existsSync, linkSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { commitUnasked, fileToOpen, runGit } from '#main/base/git'
 import { cutOffAt, folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
-import { bringEdits, hidePrivateIn, liftEdits, MovedOnError, moveBeside, newFor, noteGiven, takeUp } from './edits.ts'
+import {
+  bringEdits,
+  givenFiles,
+  hidePrivateIn,
+  liftEdits,
+  MovedOnError,
+  moveBeside,
+  newFor,
+  noteGiven,
+  takeUp,
+} from './edits.ts'
 import { showSources } from './excludes.ts'
 import { copyLocation } from './pane-copy.ts'
 import { openProject, startCopies } from './testing.ts'
@@ -488,6 +498,17 @@ test('what the user changes for his agents while large files come into a copy is
   own.commit({ 'new.ts': '' }, 'работа')
   await liftEdits(place)
   expect(own.git('diff', '--name-only', main.head(), 'HEAD')).toBe('new.ts')
+})
+
+test('an executable script that was written into a copy, and that the user has taken back since, is no work of its agent', async () => {
+  const { main, own, place } = await project({})
+  for (const folder of [main, own]) {
+    folder.write({ 'other.ts': 'hook' })
+    chmodSync(folder.path('other.ts'), 0o755)
+  }
+  await noteGiven(place, ['other.ts'])
+  main.git('checkout', '-q', 'other.ts')
+  expect(await givenFiles(place)).toEqual([{ path: 'other.ts', isTracked: true, isOutdated: true }])
 })
 
 const NEW_NAMES = ['art.bin', 'new/art.bin']

@@ -557,13 +557,26 @@ async function writtenInto(place: Place): Promise<Differences> {
 }
 
 /**
- * The agent alone has made the file executable, or no longer so. Git is asked too: on disks without such rights it is told to
- * overlook them.
+ * Those of the changed files that the agent alone has made executable, or no longer so. Git is asked too: on disks without such
+ * rights it is told to overlook them.
  */
-async function hasOwnMode({ repo, copy }: Pick<Place, 'repo' | 'copy'>, path: string): Promise<boolean> {
-  const [own, other] = await Promise.all([copy, repo].map((dir) => entryAt(join(dir, path))))
-  const isOther = own && other && (own.mode & 0o100) !== (other.mode & 0o100)
-  return isOther === true && (await gitLine(copy, ['diff-files', '--summary', '--', path])) !== ''
+async function withOwnMode(
+  { repo, copy }: Place,
+  paths: readonly string[],
+  noted: Differences,
+): Promise<ReadonlySet<string>> {
+  const others: string[] = []
+  for (const path of paths) {
+    const [own, other] = await Promise.all([copy, repo].map((dir) => entryAt(join(dir, path))))
+    if (own && other && (own.mode & 0o100) !== (other.mode & 0o100)) others.push(path)
+  }
+  const changed = others.length > 0 ? await differing(copy, 'diff-files', '--ignore-submodules=all') : new Map()
+  const modeOf = (version: Version = '') => version.split(' ', 1)[0]
+  const isOwn = (path: string) => {
+    const [before, now] = changed.get(path) ?? []
+    return ![before, noted.get(path)?.[1]].map(modeOf).includes(modeOf(now))
+  }
+  return new Set(others.filter(isOwn))
 }
 
 /**
@@ -575,9 +588,10 @@ export async function givenFiles(place: Place, entries?: Awaited<ReturnType<type
   const given: Given[] = []
   const loose = entries ?? (await changedEntries(copy))
   const noted: Differences = loose.length > 0 ? await writtenInto(place) : new Map()
+  const changed = loose.flatMap(({ letters, path }) => (letters === ' M' ? path : []))
+  const own = await withOwnMode(place, changed, noted)
   for (const { letters, path } of loose) {
-    if (!['??', ' M', ' D'].includes(letters)) continue
-    if (letters === ' M' && (await hasOwnMode(place, path))) continue
+    if (!['??', ' M', ' D'].includes(letters) || own.has(path)) continue
     const isAsNoted = async () => noted.has(path) && idOf(await standingAt(copy, path)) === idOf(noted.get(path)?.[1])
     const isSame =
       letters === ' D'
