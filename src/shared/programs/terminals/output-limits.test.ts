@@ -33,6 +33,7 @@ test.each([
 
 test.each([
   ['a blank that is erased again', `${'x'.repeat(20)} \r\x1b[Kabc`, true],
+  ['a row that was made shorter', `${'x'.repeat(20)} \r\x1b[K\x1b[A\x1b[19C\x1b[K\x1b[B\r\x1b[Kabc`, false],
   ['text that is erased', `${'x'.repeat(20)}old\r\x1b[Kabc`, false],
   ['a cursor that only moves there', `${'x'.repeat(20)}abc\x1b[A\r\r\n`, true],
   ['a whole row that is written above it', `${'x'.repeat(20)}abc\x1b[A\r${'y'.repeat(20)}\r\nabc`, false],

@@ -67,7 +67,7 @@ export function limitOutputCost(term: LimitedTerminal): void {
   limitCells(Object.getPrototypeOf(core.buffer.lines.get(0)))
   limitLinks(core)
   mendEraseAbove(term, core)
-  mendEraseAtWrap(core)
+  mendEraseAtWrap(term, core)
   mendMoveOverWrap(term, core)
 }
 
@@ -121,11 +121,13 @@ function mendEraseAbove(term: LimitedTerminal, core: Core): void {
  * Zsh gets to the next row by a blank in it, which it then erases. For xterm.js a new line begins there, and whoever copies
  * his long command would get a line break in it.
  */
-function mendEraseAtWrap(core: Core): void {
+function mendEraseAtWrap(term: LimitedTerminal, core: Core): void {
   core.registerCsiHandler({ final: 'K' }, (given) => {
     const { x, y, ybase, lines } = core.buffer
     const line = x === 0 && given.params[0] === 0 ? lines.get(ybase + y) : undefined
     if (!line?.isWrapped || line.getTrimmedLength() > 1) return false
+    // The command has been made shorter: what comes here now is no part of it.
+    if ((lines.get(ybase + y - 1)?.getTrimmedLength() ?? 0) < term.cols) return false
     core._inputHandler.eraseInLine(given)
     line.isWrapped = true
     return true
