@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { claudeRequest, queuedClaudePrompts, readTailText } from '#main/programs/sessions'
-import { isRecord, isText, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { isRecord, isText, listOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { isContinuation } from '#shared/programs/harness'
 import { fullText } from './plain-text.ts'
 
@@ -127,9 +127,13 @@ export function closedClaudeAnswer(tail: string, text: string, since: number): C
   return undefined
 }
 
-/** Beside a team of agents only the record of the hooks ends a turn; one that they held up has a message before it. */
-const isEnd = ({ type, subtype }: Json): boolean =>
-  type === 'system' && (subtype === 'turn_duration' || subtype === 'stop_hook_summary')
+/**
+ * Beside a team of agents only the record of the hooks ends a turn. Where they have sent Claude Code back to work, it has a
+ * message before it, or tells what they added.
+ */
+const isEnd = ({ type, subtype, hookAdditionalContext: added }: Json): boolean =>
+  type === 'system' &&
+  (subtype === 'turn_duration' || (subtype === 'stop_hook_summary' && listOrEmpty(added).length === 0))
 /** Something of the turn goes on in the background. */
 const goesOn = ({ pendingBackgroundAgentCount: agents, pendingWorkflowCount: workflows }: Json): boolean =>
   Number(agents) > 0 || Number(workflows) > 0

@@ -45,6 +45,11 @@ it.each<[string, string, CompletedTurn | undefined]>([
   ['closed', jsonl('{"cut', user('?'), answer, closed(), { type: 'summary' }), turn],
   ['without a readable time', jsonl(answer, closed({ timestamp: '?' })), { id: 'a1', text: turn.text }],
   ['closed beside a team', jsonl(answer, closed({ subtype: 'stop_hook_summary' })), turn],
+  [
+    'sent back to work by a hook of the user',
+    jsonl(answer, closed({ subtype: 'stop_hook_summary', hookAdditionalContext: ['Проверь тесты'] })),
+    undefined,
+  ],
   ['not closed yet', jsonl(answer), undefined],
   [
     'going on in the background',
