@@ -421,7 +421,7 @@ test('Claude Code works on at the next prompt when the answer before it is only 
 test('Claude Code has finished once its teammates rest, whom it still lists', () => {
   const post = (event: string, more = {}) => harness.hooks.claude({ paneId: 'p', event, ...more })
   const afterTurn = () => {
-    post('Stop', { hasBackgroundWork: true, backgroundAgents: 2 })
+    post('Stop', { teammates: 2 })
     return harness.statusOf('p')
   }
   post('UserPromptSubmit')
@@ -434,6 +434,14 @@ test('Claude Code has finished once its teammates rest, whom it still lists', ()
     return afterTurn()
   })
   expect(course).toEqual(['working', 'idle', 'working'])
+  post('TeammateIdle', { subagent: true, agentId: 'anna' })
+  expect(afterTurn()).toBe('idle')
+  // Other agents work beside them, and the team of the next program is another one.
+  post('Stop', { teammates: 1, hasBackgroundWork: true })
+  expect(harness.statusOf('p')).toBe('working')
+  expect(afterTurn()).toBe('idle')
+  post('Stop', { teammates: 1, pid: 7 })
+  expect(harness.statusOf('p')).toBe('working')
 })
 
 test('what waits in Codex for the end of its turn goes along when its program ends, unless it was taken up', async () => {

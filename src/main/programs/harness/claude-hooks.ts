@@ -27,8 +27,8 @@ export interface ClaudeHookPost {
   lastAssistantMessage: string
   /** agents that work on after the turn; background shells don't count */
   hasBackgroundWork: boolean
-  /** how many they are, with the teammates that rest */
-  backgroundAgents: number
+  /** how many the agent has, with those that rest */
+  teammates: number
   /** a timer, or anything in the background, will begin a turn by itself */
   goesOnLater: boolean
   subagent: boolean

@@ -79,7 +79,8 @@ function parseInput(text) {
 
 const cut = (value, length) => String(value ?? '').slice(0, length)
 const cutText = (value, length) => (typeof value === 'string' ? value.slice(0, length) : '')
-const isAgentTask = (task) => /agent|workflow|teammate/i.test(String(task?.type ?? ''))
+const isAgentTask = (task) => /agent|workflow/i.test(String(task?.type ?? ''))
+const isTeammate = (task) => /teammate/i.test(String(task?.type ?? ''))
 
 /** What a question for permission is about: the tool, and the first thing that it is told. */
 function wanted({ tool_name: tool, tool_input: told }) {
@@ -119,7 +120,6 @@ if (event === 'PermissionRequest' && readsSentPicture(input)) {
   end()
 }
 const tasks = Array.isArray(input.background_tasks) ? input.background_tasks : []
-const agents = tasks.filter(isAgentTask).length
 const body = JSON.stringify({
   event,
   paneId,
@@ -127,8 +127,8 @@ const body = JSON.stringify({
   message: cut(input.message ?? (event === 'PermissionRequest' ? wanted(input) : ''), 500),
   transcriptPath: cut(input.transcript_path, 1000),
   lastAssistantMessage: cutText(input.last_assistant_message, 64000),
-  hasBackgroundWork: agents > 0,
-  backgroundAgents: agents,
+  hasBackgroundWork: tasks.some(isAgentTask),
+  teammates: tasks.filter(isTeammate).length,
   // The timers of a loop, and whatever runs in the background, begin a turn by themselves.
   goesOnLater: [input.session_crons, tasks].some((list) => Array.isArray(list) && list.length > 0),
   subagent: Boolean(input.agent_id) || input.hook_event_name === 'SubagentStop',

@@ -54,7 +54,7 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
   const warned = new Set<string>()
   /** by pane, the process of its own Claude Code */
   const holders = new Map<string, number>()
-  /** by pane, its teammates that rest */
+  /** by pane and its program, with which they end: the teammates that rest */
   const resting = new Map<string, Set<string>>()
 
   function apply(post: ClaudeHookPost) {
@@ -133,12 +133,13 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
 
   /** Claude Code lists teammates as running until the session ends, also those that rest. */
   function followTeam(post: ClaudeHookPost) {
-    const { paneId, event, agentId, backgroundAgents } = post
-    const team = resting.get(paneId) ?? new Set()
-    if (event === 'TeammateIdle') resting.set(paneId, team.add(agentId))
+    const { paneId, pid, event, agentId, teammates } = post
+    const key = `${paneId} ${pid}`
+    const team = resting.get(key) ?? new Set()
+    if (event === 'TeammateIdle') resting.set(key, team.add(agentId))
     else if (event === 'PreToolUse') team.delete(agentId)
-    else if (event === 'Stop' && backgroundAgents === 0) resting.delete(paneId)
-    else if (event === 'Stop' && backgroundAgents <= team.size) post.hasBackgroundWork = false
+    else if (event === 'Stop' && teammates === 0) resting.delete(key)
+    else if (event === 'Stop') post.hasBackgroundWork ||= teammates > team.size
   }
 
   function take(post: ClaudeHookPost) {

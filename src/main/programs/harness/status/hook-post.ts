@@ -37,7 +37,7 @@ export function readClaudeHook(body: unknown): ClaudeHookPost {
     transcriptPath: textOrEmpty(post.transcriptPath),
     lastAssistantMessage: textOrEmpty(post.lastAssistantMessage),
     hasBackgroundWork: post.hasBackgroundWork === true,
-    backgroundAgents: numberOrZero(post.backgroundAgents),
+    teammates: numberOrZero(post.teammates),
     goesOnLater: post.goesOnLater === true,
     subagent: post.subagent === true,
     agentId: textOrEmpty(post.agentId),
