@@ -116,15 +116,22 @@ it('comes back with the next pane when another program has written the file with
   await terminals.shutdown()
 })
 
-it('comes back with the next turn of which none of its hooks has told', async () => {
+const RULE = '─'.repeat(70)
+it.each([
+  ['turn', 'Stop', `✽ Sprouting… (3s)\r\n\r\n${RULE}\r\n❯ \r\n${RULE}`],
+  [
+    'question',
+    'UserPromptSubmit',
+    `${RULE}\r\n Do you want to proceed?\r\n ❯ 1. Yes\r\n   2. No\r\n\r\n Esc to cancel`,
+  ],
+])('comes back with the next %s of which none of its hooks has told', async (_what, event, screen) => {
   const { harness, terminals } = createTestHarness(testSettings({ agentStatusHooks: true }))
   await harness.start[0]?.run()
   const options = { paneId: 'p', workspaceId: 'w', cwd: home, agent: 'claude' } as const
   harness.stages.attach.run({ options } as Parameters<typeof harness.stages.attach.run>[0])
-  harness.hooks.claude({ paneId: 'p', event: 'Stop' })
+  harness.hooks.claude({ paneId: 'p', event })
   writeFileSync(file, '{"model":"x"}')
-  const rule = '─'.repeat(70)
-  terminals.mirror.feed('p', `✽ Sprouting… (3s)\r\n\r\n${rule}\r\n❯ \r\n${rule}`)
+  terminals.mirror.feed('p', screen)
   await vi.waitFor(() => expect(Object.keys(settings().hooks ?? {})).toEqual(HOOK_EVENTS), { timeout: 10_000 })
   await terminals.shutdown()
 })

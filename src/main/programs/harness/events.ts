@@ -23,6 +23,8 @@ export interface HarnessEvents {
   goesOn: [kind: AttentionItem['kind'], refId: string]
   /** A hook of the pane's own Claude Code reported; stale posts and those of sub-agents are left out. */
   claudeHook: [post: ClaudeHookPost]
+  /** The pane's Claude Code shows a question, and no hook has told of it yet. */
+  askedUnheard: [paneId: string]
   /** Claude Code that the user has started in the pane's shell, in this folder, begins a conversation: it has none of our options. */
   beganAnew: [paneId: string, folder: string]
   /** OpenCode's turn failed on a usage limit. */

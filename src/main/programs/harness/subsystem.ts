@@ -130,8 +130,9 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     // The user and other programs write Claude Code's settings too.
     const restore = () => settings.current().agentStatusHooks && syncHooks()
     terminals.on('launching', restore)
-    // Then no hook has told of the turn: they may be gone, and a question would be missed.
+    // Where no hook has told of a turn or question, they may be gone. Claude Code soon reminds of the question by another one.
     events.on('status', ({ event }) => event === 'ClaudeScreen' && restore())
+    events.on('askedUnheard', restore)
     return syncHooks()
   }
   // The programs of saved panes may have outlived the last run.

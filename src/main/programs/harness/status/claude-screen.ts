@@ -46,6 +46,8 @@ export interface ClaudeScreenDeps {
   goesOn(paneId: string): boolean
   /** The program has begun to work, and none of its hooks run. */
   begunUnheard(paneId: string): void
+  /** The program asks in its turn, and no hook has told of it yet. */
+  askedUnheard(paneId: string): void
   /** The program has come to rest, and no hook has told of it. */
   endedSilently(paneId: string): void
   /** The human has stopped the turn. */
@@ -121,7 +123,7 @@ export class ClaudeScreenStatus {
   }
 
   screen(paneId: string, rows: Rows): void {
-    const { statusOf, atRest } = this.deps
+    const { statusOf, atRest, askedUnheard } = this.deps
     const pane = this.pane(paneId)
     if (claudeInputBox(rows)) {
       const status = statusOf(paneId)
@@ -132,7 +134,10 @@ export class ClaudeScreenStatus {
       }
       pane.asks = false
     } else {
-      pane.asks ||= claudeBusy(rows) === 'waiting'
+      if (!pane.asks && claudeBusy(rows) === 'waiting') {
+        pane.asks = true
+        if (statusOf(paneId)?.status === 'working') askedUnheard(paneId)
+      }
       // A program that wakes from its sleep has the status with which it fell asleep.
       if (!pane.started && (statusOf(paneId)?.status ?? 'idle') === 'idle') this.readStart(paneId, pane, rows)
     }

@@ -509,10 +509,10 @@ it('reads turns and questions of Claude Code from its screen where its hooks do 
   }
   const turn = ['working ClaudeScreen', 'waiting ClaudeScreen', 'working PermissionAnswered', 'idle ClaudeScreen']
   expect(await course(() => {})).toEqual(turn)
-  expect(told).toEqual(['unanswered silent'])
+  expect(told).toEqual(['askedUnheard', 'unanswered silent'])
   told = []
   expect(await course(() => (unheard = { id: '1', text: 'Готово' }))).toEqual(turn)
-  expect(told).toEqual(['heard Готово'])
+  expect(told).toEqual(['askedUnheard', 'heard Готово'])
   expect(await course(() => runtime.claudeReported('p'))).toEqual([])
 })
 

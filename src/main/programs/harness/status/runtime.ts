@@ -85,6 +85,7 @@ export class HarnessRuntime {
       goesOn: (paneId) => deps.statuses.worksInBackground(paneId) || deps.autoContinue.waiting(paneId),
       // Its files may be of another version.
       begunUnheard: (paneId) => void deps.noteUnheardSession(paneId).catch(() => undefined),
+      askedUnheard: (paneId) => deps.events.emit('askedUnheard', paneId),
       endedSilently: (paneId) => void this.endedUnheard(paneId),
       stopped: (paneId) => this.endTurn(paneId, 'stopped', 'Interrupted'),
       note: terminals.notePane,
