@@ -590,15 +590,20 @@ test.each(['claude', 'codex'] as const)('%s says within seconds that nobody is s
   expect(await open(id, { env }).turn('ответь 42')).toMatchObject({ status: 'error', failure: { kind: 'login' } })
 })
 
-test('a chat goes on without settings that Claude Code refuses, with all that they forbid, only when its user writes again', async () => {
-  place.write('.claude/settings.json', '{ "permissions": { "deny": ["Read"] }, } // one comma too many')
+test('no message reaches the model while Claude Code refuses settings, and what they forbid holds once they are mended', async () => {
+  const turn = (chat: TestChat) => chat.turn('Посмотри @notes.txt; ответь 42')
+  expect(await turn(open('claude'))).toMatchObject({ status: 'ok' })
+  expect(place.model.bodies.splice(0).join()).toContain('сирень')
+
+  const settings = JSON.stringify({ permissions: { deny: ['Read(./notes.txt)'] } })
+  place.write('.claude/settings.json', `${settings} // a comment`)
   const chat = open('claude')
-  const prompt = `думай 3; прочитай ${inProject('notes.txt')}; ответь 42`
-  const refused = expect.stringContaining(join(place.home, '.claude/settings.json'))
-  expect(await chat.turn(prompt)).toMatchObject({ status: 'error', error: refused })
-  expect(toolOf(chat)).toBeUndefined()
-  expect(await chat.turn(prompt)).toMatchObject({ status: 'ok', text: '42' })
-  expect(toolOf(chat)).toMatchObject({ ok: true })
+  const error = expect.stringContaining(join(place.home, '.claude/settings.json'))
+  for (const _ of ['first', 'again']) expect(await turn(chat)).toMatchObject({ status: 'error', error })
+  expect(place.model.bodies).toEqual([])
+  place.write('.claude/settings.json', settings)
+  expect(await turn(chat)).toMatchObject({ status: 'ok', text: '42' })
+  expect(place.model.bodies.join()).not.toContain('сирень')
 })
 
 test('Claude Code answers the first message after a restart, also when it had left a command running', async () => {

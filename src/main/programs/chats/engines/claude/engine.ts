@@ -43,6 +43,8 @@ const NOT_DELIVERED = 'не удалось передать ход процес�
 /** Stands below the input until the user's next step. */
 const OLD_RIGHTS =
   'Claude Code не принял новые права. Ход, который уже идёт, заканчивается с прежними, если его не остановить.'
+/** On a busy machine the program takes long to start, and to answer for the first time. */
+const START_MS = 30_000
 /** What a turn does. Between turns, results of tools and an empty result may also be left over from the last process. */
 const TURN_WORK: unknown[] = ['assistant', 'stream_event']
 const STOP_HOOK = { Stop: [{ hookCallbackIds: ['stop'] }] }
@@ -53,6 +55,8 @@ const OWN_TURN_SIGNS: unknown[] = ['task_notification', 'init']
 
 const newRun = (costUsd = 0) => ({
   initSeen: false,
+  isGreeted: false,
+  hidesSettings: false,
   outdated: false,
   lacksOptions: false,
   hasOldRights: false,
@@ -86,13 +90,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
    */
   let run = newRun()
   let starting: AbortController | undefined
-  /**
-   * `heard`: the program has begun to work on the message. `isOwn`: there is none, the program began by itself. `refused`: why
-   * it was stopped, when that was not the user.
-   */
-  let turn: { turnId: string; stopping?: boolean; heard?: boolean; isOwn?: boolean; refused?: string } | undefined
-  /** What the user has been told of his settings. When he sends something after that, it is to go on without them. */
-  let toldOfSettings = ''
+  /** `heard`: the program has begun to work on the message. `isOwn`: there is none, the program began by itself. */
+  let turn: { turnId: string; stopping?: boolean; heard?: boolean; isOwn?: boolean } | undefined
 
   const living = () => (claude?.killed() ? undefined : claude)
   const leavesWork = () => run.jobs.length + run.timers > 0
@@ -125,10 +124,9 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       emit({ type: 'permission.resolved', requestId, decision: { ...DENY, message: 'ход завершён' }, by })
     }
     // Whatever the program makes of an interrupt, it is not an error.
-    const stopped = turn?.stopping && end.status === 'error' && STOPPED
-    const refused = turn?.refused && { status: 'error' as const, error: turn.refused }
+    const stopped = turn?.stopping && end.status === 'error'
     turn = undefined
-    emit({ ...end, ...(refused || stopped) })
+    emit(stopped ? { ...end, ...STOPPED } : end)
     for (const request of again) emit(request)
   }
 
@@ -169,13 +167,17 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     if (turn?.isOwn && requests.size === 0) emit({ type: 'status', status: 'working' })
   }
 
-  async function checkSettings(of: ClaudeProcess) {
-    const refused = refusedSettings((await of.control('get_settings')).answer)
-    if (refused === toldOfSettings || !turn || claude !== of) return
-    toldOfSettings = refused
-    if (!refused) return
-    turn.refused = refused
-    await stop()
+  /** Early versions don't answer the question, but all answer the greeting after it. */
+  async function settingsRefusedBy(ready: ClaudeProcess): Promise<string> {
+    const of = run
+    if (config.readOnly || of.hidesSettings) return ''
+    const asked = ready.control('get_settings', {}, START_MS)
+    if (!of.isGreeted) {
+      of.isGreeted = true
+      const greeted = ready.control('initialize', { hooks: STOP_HOOK }, START_MS)
+      of.hidesSettings = await Promise.race([asked.then(() => false), greeted.then(() => true)])
+    }
+    return of.hidesSettings ? '' : refusedSettings((await asked).answer)
   }
 
   /** Once a plan is approved the program leaves the plan mode, and must not be taken back into it. */
@@ -246,7 +248,6 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
         sessionId = idOrNothing(event.sessionId) ?? sessionId
         run.initSeen = true
         emit({ ...event, sessionId })
-        if (claude && !config.readOnly) void checkSettings(claude)
       } else if (event.type === 'permission.request') ask(event, request)
       else if (event.type === 'turn.end') {
         endTurn(withOwnCost(event))
@@ -320,22 +321,27 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     starting = new AbortController()
     const { signal } = starting
     signal.addEventListener('abort', ownTurn.end)
+    const { turnId, text } = next
     let ready: ClaudeProcess
+    let refused: string
     try {
       await ownTurn.over()
       signal.throwIfAborted()
       if (run.hasOldRights || (run.outdated && !leavesWork())) living()?.kill('options', false)
       ready = living() ?? (await start(signal))
+      startTurn({ turnId }, { text })
+      refused = await settingsRefusedBy(ready)
     } finally {
       starting = undefined
     }
-    const { turnId, text } = next
-    startTurn({ turnId }, { text })
-    if (ready.write(userMessage(next, run.initSeen ? sessionId : ''))) {
-      // Only a hook tells of the timers. A program that dies at once must have its say before anything more is written.
-      if (!run.initSeen && !config.readOnly) void ready.control('initialize', { hooks: STOP_HOOK })
-      return
+    // The program has ended, or is about to, and the turn with it.
+    if (turn?.turnId !== turnId || ready.killed()) return
+    if (refused) {
+      // It takes seconds to notice that the file is mended.
+      run.outdated = true
+      return endTurn({ type: 'turn.end', turnId, status: 'error', error: refused })
     }
+    if (ready.write(userMessage(next, run.initSeen ? sessionId : ''))) return
     endTurn({ type: 'turn.end', turnId, status: 'error', error: NOT_DELIVERED })
     throw new Error(NOT_DELIVERED)
   }

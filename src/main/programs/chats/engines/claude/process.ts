@@ -44,11 +44,12 @@ export function startClaude(path: string, args: string[], place: Place, onMessag
   async function control(
     subtype: 'initialize' | 'interrupt' | 'set_model' | 'set_permission_mode' | 'get_settings',
     parameters?: Fields,
+    timeoutMs = CONTROL_TIMEOUT_MS,
   ): Promise<Reply> {
     const request_id = `yelto-${randomUUID()}`
     if (!program.write({ type: 'control_request', request_id, request: { subtype, ...parameters } })) return UNCONFIRMED
     const answer = new Promise<Reply>((resolve) => waiting.set(request_id, resolve))
-    return withDeadline(answer, CONTROL_TIMEOUT_MS, () => UNCONFIRMED).finally(() => waiting.delete(request_id))
+    return withDeadline(answer, timeoutMs, () => UNCONFIRMED).finally(() => waiting.delete(request_id))
   }
 
   return {
