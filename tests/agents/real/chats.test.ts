@@ -13,7 +13,7 @@ import {
 } from '../../../src/main/programs/chats/engines/test-chat.ts'
 import { HOOK_REFUSED, HOOK_STOPPED } from '../../../src/main/programs/chats/failures.ts'
 import { buildSystemPrompt } from '../../../src/main/programs/chats/system-prompt.ts'
-import { signInSettings } from '../../../src/main/programs/chats/users-own.ts'
+import { settingsForReading } from '../../../src/main/programs/chats/users-own.ts'
 import { startChats } from './managed-chats.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { PIXEL, subscriptionFiles } from './subscriptions.ts'
@@ -464,10 +464,22 @@ test('Claude Code works in a read-only chat, too, when only the settings of the 
   const { ANTHROPIC_API_KEY, ANTHROPIC_BASE_URL, ...env } = process.env as Record<string, string>
   const settings = { apiKeyHelper: 'echo KEY', env: { ANTHROPIC_BASE_URL }, model: 'claude-by-settings' }
   place.write('.claude/settings.json', JSON.stringify(settings))
-  place.write('sign-in.json', JSON.stringify(await signInSettings(join(place.home, '.claude'))))
+  place.write('sign-in.json', JSON.stringify(await settingsForReading(join(place.home, '.claude'))))
   const chat = open('claude', { readOnly: true, env, settingsFile: join(place.home, 'sign-in.json') })
   expect(await chat.turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
   expect(place.model.requests.at(-1)?.model).toBe('claude-by-settings')
+})
+
+test('what the user or project forbids Claude Code to read stays so in a chat that only reads', async () => {
+  const files = ['own.txt', 'secret/key.txt', 'notes.txt'].map(inProject)
+  for (const name of ['own.txt', 'secret/key.txt']) place.write(`project/${name}`, 'ландыш-2')
+  place.write('.claude/settings.json', '{ "permissions": { "deny": ["Read(./own.txt)"] }, } // with a comment')
+  place.write('project/.claude/settings.json', JSON.stringify({ permissions: { deny: ['Read(/secret/**)'] } }))
+  place.write('reading.json', JSON.stringify(await settingsForReading(join(place.home, '.claude'), place.project)))
+  const chat = open('claude', { readOnly: true, settingsFile: join(place.home, 'reading.json') })
+  for (const file of files) await chat.turn(`прочитай ${file}; ответь 42`)
+  expect(place.model.bodies.join()).toContain('сирень')
+  expect(place.model.bodies.join()).not.toContain('ландыш-2')
 })
 
 test('OpenCode hears why one of two commands was refused, and goes on, though it drops the other', async () => {

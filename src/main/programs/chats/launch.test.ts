@@ -308,18 +308,20 @@ test('the agent of a task leaves no code to a user who lets Claude Code teach hi
   })
 })
 
-test('whoever signs Claude Code in by its settings is signed in where these are left out, too', async () => {
+test('whoever signs Claude Code in by its settings, or forbids it files there, has that where these are left out, too', async () => {
   const home = join(createDataFolder(), 'claude')
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)
   mkdirSync(home)
   const signIn = { apiKeyHelper: 'echo KEY', env: { ANTHROPIC_BASE_URL: 'http://a', ANTHROPIC_MODEL: 'm' } }
-  writeFileSync(join(home, 'settings.json'), JSON.stringify({ ...signIn, hooks: {}, permissions: { allow: ['Bash'] } }))
+  const permissions = { allow: ['Bash'], deny: ['Read(~/keys/**)', 'Read(/own.txt)'] }
+  writeFileSync(join(home, 'settings.json'), JSON.stringify({ ...signIn, hooks: {}, permissions }))
   const netPlan = async () => ({ env: {}, settingsEnv: { ANTHROPIC_BASE_URL: 'http://b' } })
   const { thread, say } = createTestManager({ netPlan })
   const { config } = await say(await thread({ readOnly: true }))
   expect(JSON.parse(readFileSync(config.settingsFile ?? '', 'utf8'))).toEqual({
     ...signIn,
     env: { ANTHROPIC_BASE_URL: 'http://b', ANTHROPIC_MODEL: 'm' },
+    permissions: { deny: ['Read(~/keys/**)', `Read(/${home}/own.txt)`] },
   })
 })
 

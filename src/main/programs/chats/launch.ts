@@ -23,7 +23,7 @@ import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig, Instructions } from './engine.ts'
 import { isAwaited } from './meta.ts'
 import { buildSystemPrompt, fitMemory, namesLeftOut } from './system-prompt.ts'
-import { NOTHING_OWN, setupOf, signInSettings, type UsersOwn, usersOwn } from './users-own.ts'
+import { inRules, NOTHING_OWN, settingsForReading, setupOf, type UsersOwn, usersOwn } from './users-own.ts'
 
 const DEFAULT_MEMORY_TOKENS = 4000
 /** Of itself Claude Code ends a command after ten minutes, and what it may not move to the background is lost. */
@@ -105,10 +105,6 @@ export async function projectFolder({ cwd, gitBranch }: ChatMeta): Promise<strin
   return isTaskWorktree(cwd, gitBranch) ? commonDirOf(cwd).then(dirname, () => cwd) : cwd
 }
 
-/** The path as Claude Code has it in its rules, also under Windows. */
-const inRules = (path: string) =>
-  path.replace(/^([a-z]):/i, (_, disk) => `/${disk.toLowerCase()}`).replaceAll('\\', '/')
-
 /**
  * Writes the files with which the chat's program starts. The caller releases the session when the program is gone.
  * `project`: the chat's `projectFolder`; `trusted`: whether the program takes its settings;
@@ -188,7 +184,7 @@ export async function prepareLaunch(
     const home = env.CLAUDE_CONFIG_DIR || claudeHome()
     const setup = async () => (readOnly ? undefined : setupOf[engine]?.(cwd, engine === 'codex' ? codexStore : home))
     const hadSetup = await setup()
-    const signIn = readOnly && engine === 'claude' ? await signInSettings(home) : {}
+    const signIn = readOnly && engine === 'claude' ? await settingsForReading(home, trusted ? cwd : undefined) : {}
     const added = Object.entries({
       skillOverrides: skills.claude,
       env: {

@@ -31,10 +31,28 @@ export const NOTHING_OWN: UsersOwn = { servers: {}, notes: '', settings: {} }
 /** How the user's settings sign Claude Code in, and for which model. */
 const SIGN_IN = ['apiKeyHelper', 'awsAuthRefresh', 'awsCredentialExport', 'gcpAuthRefresh', 'env', 'model']
 
-/** Of the user's settings, which Claude Code leaves out in a chat that only reads, those without which it can't work. */
-export async function signInSettings(claudeFolder: string): Promise<Record<string, unknown>> {
-  const settings = await fieldsOf(join(claudeFolder, 'settings.json'))
-  return Object.fromEntries(SIGN_IN.filter((name) => name in settings).map((name) => [name, settings[name]]))
+/** The path as Claude Code has it in its rules, also under Windows. */
+export const inRules = (path: string) =>
+  path.replace(/^([a-z]):/i, (_, disk) => `/${disk.toLowerCase()}`).replaceAll('\\', '/')
+
+/**
+ * Of the user's settings, which Claude Code leaves out in a chat that only reads, those without which it can't work, and what he
+ * forbids it. `project`: a folder whose settings count too.
+ */
+export async function settingsForReading(claudeFolder: string, project?: string): Promise<Record<string, unknown>> {
+  const all = await claudeSettingsFor(claudeFolder, project)
+  const settings = all.at(-1) ?? {}
+  const deny = all.flatMap(({ permissions }, at) => {
+    // Such a path begins at the folder to which the settings belong.
+    const root = inRules((at < all.length - 1 && project) || claudeFolder)
+    return onlyTexts(objectOrEmpty(permissions).deny).map((rule) =>
+      rule.replace(/^Read\(\/(?!\/)/, () => `Read(/${root}/`),
+    )
+  })
+  return {
+    ...Object.fromEntries(SIGN_IN.filter((name) => name in settings).map((name) => [name, settings[name]])),
+    ...(deny.length > 0 && { permissions: { deny } }),
+  }
 }
 
 /** The command interpreter of Windows would act on these. */

@@ -1,13 +1,17 @@
 import { join } from 'node:path'
-import { claudeHome, readForeignObject } from '#main/base/platform'
+import { claudeHome, readForeignObject, readOptional } from '#main/base/platform'
 import { placeOf } from '#main/base/trust'
-import { objectOrEmpty } from '#shared/base'
+import { objectOrEmpty, parsedOrNothing, plainJson } from '#shared/base'
 
 type Settings = Record<string, unknown>
 
 const OWN = '.claude/settings.local.json'
 
-const read = async (file: string): Promise<Settings> => objectOrEmpty(await readForeignObject(file))
+/** Claude Code doesn't take a file with comments or last commas, but what it forbids is to hold all the same. */
+const read = async (file: string): Promise<Settings> =>
+  objectOrEmpty(
+    (await readForeignObject(file)) ?? parsedOrNothing(plainJson((await readOptional(file).catch(() => '')) ?? '')),
+  )
 
 /**
  * What Claude Code takes from a project when it works in this folder of it: what counts first comes first. What the user chooses
