@@ -344,6 +344,11 @@ test('a Codex chat names the rules and hooks of its user that are left out, for 
   for (const text of ['раз', 'два']) expect(await chat.turn(`ответь ${text}`)).toMatchObject({ status: 'ok', text })
   const named = (file: string) => ({ message: expect.stringContaining(join(place.home, '.codex', file)) })
   expect(chat.all('error')).toMatchObject([named('rules/default.rules'), named('hooks.json')])
+  place.write('.codex/rules/default.rules', '')
+  place.write('.codex/hooks.json', '{ "hooks": {}, }')
+  const next = open('codex')
+  await next.turn('ответь три')
+  expect(next.all('error')).toMatchObject([named('hooks.json')])
 })
 
 test('Codex ends a turn whose words a hook of the user has refused, and no model hears of them', async () => {

@@ -22,6 +22,10 @@ export const HOOK_STOPPED = 'Хук остановил ход'
 export const hooksLeftOut = (files: string) =>
   `Codex работает здесь без хуков, которых вы ещё не подтвердили: ${files}. Подтвердите их в панели Codex командой /hooks.`
 
+/** `said`: by Codex, with the file. */
+export const hooksWithMistake = (said: string) =>
+  `Codex работает здесь без части ваших хуков: ${said}. Исправьте эту ошибку.`
+
 export const rulesLeftOut = (file: string) =>
   `Codex работает здесь без ваших правил для команд, и запрещённые ими разрешены: в ${file} ошибка. Исправьте её и ` +
   'начните новый тред.'

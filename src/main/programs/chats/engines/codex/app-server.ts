@@ -5,7 +5,7 @@ import { codexMayStart } from '#main/programs/sessions'
 import { idOrNothing, messageOf, objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import { type ChatEngine, type ChatEngineConfig, type EngineTurn, isCompacting } from '../../engine.ts'
-import { hooksLeftOut, retryText, rulesLeftOut, UNNAMED_WORK } from '../../failures.ts'
+import { hooksLeftOut, hooksWithMistake, retryText, rulesLeftOut, UNNAMED_WORK } from '../../failures.ts'
 import { type Fields, firstText, reasonOf, textsOf, withoutSecrets } from '../fields.ts'
 import { AGAIN, createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -19,10 +19,10 @@ import {
   choiceFor,
   freshThread,
   hasOutsideTools,
+  hooksNotRun,
   interruptTurn,
   openThread,
   type Thread,
-  unconfirmedHooks,
 } from './thread.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
 
@@ -280,8 +280,9 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
   }
 
   async function tellOfHooks(started: Connection) {
-    const files = await unconfirmedHooks(started, config.cwd)
-    if (files.length > 0) tellOnce(hooksLeftOut(files.join(', ')))
+    const { unconfirmed, mistakes } = await hooksNotRun(started, config.cwd)
+    if (unconfirmed.length > 0) tellOnce(hooksLeftOut(unconfirmed.join(', ')))
+    for (const mistake of mistakes) tellOnce(hooksWithMistake(mistake))
   }
 
   /** Because of one mistake Codex leaves out all rules about commands. */

@@ -1,6 +1,6 @@
 import { folderOutsideProjects } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
-import { idOrNothing, messageOf, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
+import { idOrNothing, messageOf, objectOrEmpty, onlyObjects, onlyTexts, textOrEmpty } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig, threadSandbox } from './access.ts'
@@ -141,14 +141,20 @@ export async function choiceFor(server: Connection, thread: Thread, { cwd, model
 const UNCONFIRMED: unknown[] = ['untrusted', 'modified']
 
 /**
- * Codex runs a hook that is new or has changed only once its user has confirmed it. In a terminal it asks him about that, here
- * it leaves the hook out without a word. Older versions have no such list.
+ * Codex runs a hook that is new or has changed only once its user has confirmed it, and none of a file with a mistake. In a
+ * terminal it tells him, here it leaves the hooks out without a word. Answers the files of the former, and what Codex says of the
+ * latter. Older versions have no such list.
  */
-export async function unconfirmedHooks({ request }: Connection, cwd: string): Promise<string[]> {
+export async function hooksNotRun({ request }: Connection, cwd: string) {
   const { data } = await request('hooks/list', { cwds: [cwd] }).catch((): Fields => ({}))
-  const hooks = onlyObjects(data).flatMap((place) => onlyObjects(place.hooks))
-  const left = hooks.filter(({ enabled, trustStatus }) => enabled === true && UNCONFIRMED.includes(trustStatus))
-  return [...new Set(left.map(({ sourcePath }) => textOrEmpty(sourcePath)))]
+  const places = onlyObjects(data)
+  const left = places
+    .flatMap(({ hooks }) => onlyObjects(hooks))
+    .filter(({ enabled, trustStatus }) => enabled === true && UNCONFIRMED.includes(trustStatus))
+  return {
+    unconfirmed: [...new Set(left.map(({ sourcePath }) => textOrEmpty(sourcePath)))],
+    mistakes: places.flatMap(({ warnings }) => onlyTexts(warnings)),
+  }
 }
 
 export async function hasOutsideTools({ request }: Connection, threadId: string): Promise<boolean> {
