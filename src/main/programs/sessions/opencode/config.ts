@@ -12,10 +12,14 @@ export function readOpencodeConfig(text = ''): JsonObject | undefined {
   return isRecord(config) ? config : undefined
 }
 
-/** Reads a configuration. Files that it names by a path beside itself are found from everywhere. */
-export function readOpencodeFile(path: string): JsonObject | undefined {
+/**
+ * Reads a configuration. Files that it names by a path beside itself are found from everywhere. With `env`, variables are in their
+ * places: OpenCode puts them in before it reads, also where no text stands.
+ */
+export function readOpencodeFile(path: string, env?: Env): JsonObject | undefined {
   try {
-    const text = readFileSync(path, 'utf8')
+    const written = readFileSync(path, 'utf8')
+    const text = env ? written.replace(/\{env:([^}]+)\}/g, (_all, name) => env[name] ?? '') : written
     return readOpencodeConfig(
       text.replace(/\{file:(\.[^"}]+)\}/g, (_all, file) => `{file:${join(dirname(path), file).replaceAll('\\', '/')}}`),
     )

@@ -15,7 +15,7 @@ const isWhole = (name: string) => /^(?:~\/|https?:\/\/)/.test(name) || isAbsolut
 export async function instructionsFor({ cwd, env, trusted }: ChatEngineConfig): Promise<string[]> {
   const folders = trusted ? await foldersOfCheckout(cwd) : []
   const configs = opencodeConfigs(env, true, [...folders].reverse())
-  const named = configs.flatMap((file) => onlyTexts(readOpencodeFile(file)?.instructions))
+  const named = configs.flatMap((file) => onlyTexts(readOpencodeFile(file, env)?.instructions))
   const from = join(managedHome(), 'config', 'opencode')
   const found = named.flatMap((name) =>
     isWhole(name) ? name : folders.map((folder) => relative(from, join(folder, name)).replaceAll('\\', '/')),

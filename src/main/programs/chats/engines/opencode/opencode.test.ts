@@ -385,13 +385,15 @@ test.each<[file: string, config: unknown, rule?: string]>([
   ['settings/opencode/config.json', { permission: KEYS }, 'read keys/* deny'],
   ['settings/opencode/opencode.json', { agent: { build: { permission: KEYS } } }, 'read keys/* deny'],
   ['settings/opencode/opencode.json', { tools: { write: false } }, 'edit * deny'],
+  ['settings/opencode/opencode.json', { mode: { build: { tools: { write: false } } } }, 'edit * deny'],
+  ['settings/opencode/opencode.json', { permission: { read: { '{env:KEYS}/*': 'deny' } } }, 'read keys/* deny'],
   ['project/.opencode/opencode.jsonc', { permission: KEYS }, 'read keys/* deny'],
   ['named.json', { permission: { read: 'denied' } }, 'read * deny'],
   ['settings/opencode/opencode.json', 'no object'],
 ])('what OpenCode is forbidden in %s by %j holds in chats, or nothing is sent', async (file, config, rule) => {
   mkdirSync(dirname(standIns.path(file)), { recursive: true })
   writeFileSync(standIns.path(file), JSON.stringify(config))
-  const env = { XDG_CONFIG_HOME: standIns.path('settings'), OPENCODE_CONFIG: standIns.path('named.json') }
+  const env = { XDG_CONFIG_HOME: standIns.path('settings'), OPENCODE_CONFIG: standIns.path('named.json'), KEYS: 'keys' }
   const turn = standIns.open('opencode', { env }).turn('привет')
   if (!rule) return expect(turn).rejects.toThrow(standIns.path(file))
   await turn

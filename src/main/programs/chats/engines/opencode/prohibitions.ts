@@ -35,8 +35,8 @@ function rulesOf({ tools, permission }: Record<string, unknown>): Rule[] {
 }
 
 /** OpenCode itself doesn't start with a file that it can't read. */
-function configAt(file: string) {
-  const config = readOpencodeFile(file)
+function configAt(file: string, env: ChatEngineConfig['env']) {
+  const config = readOpencodeFile(file, env)
   if (config || !existsSync(file)) return config ?? {}
   throw new Error(`Сообщение не отправлено: в настройках OpenCode ошибка, и их запреты не прочитать. Исправьте ${file}`)
 }
@@ -64,9 +64,11 @@ function exceptions({ addDirs = [] }: ChatEngineConfig): Rule[] {
 export async function prohibitions(config: ChatEngineConfig): Promise<Rule[]> {
   const { cwd, env, trusted, readOnly } = config
   const folders = trusted ? (await foldersOfCheckout(cwd)).reverse() : []
-  const configs = opencodeConfigs(env, true, folders).map(configAt)
-  // Those of the agent that works here count more, wherever they stand.
-  const ofAgent = configs.map(({ agent }) => objectOrEmpty(objectOrEmpty(agent).build))
+  const configs = opencodeConfigs(env, true, folders).map((file) => configAt(file, env))
+  // Those of the agent that works here count more, wherever they stand. "mode" is its older name.
+  const ofAgent = configs.flatMap(({ agent, mode }) =>
+    [agent, mode].map((all) => objectOrEmpty(objectOrEmpty(all).build)),
+  )
   const rules = [...configs, ...ofAgent].flatMap(rulesOf)
   const forbids = ({ action }: Rule) => action === 'deny'
   if (!rules.some(forbids)) return []
