@@ -342,6 +342,9 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       return endTurn({ type: 'turn.end', turnId, status: 'error', error: refused })
     }
     if (ready.write(userMessage(next, run.initSeen ? sessionId : ''))) return
+    // One that has just died says why.
+    await exitOf(ready, 'Claude').catch(() => {})
+    if (turn?.turnId !== turnId) return
     endTurn({ type: 'turn.end', turnId, status: 'error', error: NOT_DELIVERED })
     throw new Error(NOT_DELIVERED)
   }
