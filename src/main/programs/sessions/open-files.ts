@@ -43,13 +43,13 @@ export function isOpenElsewhereSync(path: string): boolean {
   return otherProcesses().some((pid) => holdsOpen(pid, real))
 }
 
-/** As `isOpenElsewhereSync`, without holding up this process. `path` holds no links. */
-export async function isOpenElsewhere(path: string): Promise<boolean> {
+/** As `isOpenElsewhereSync`, without holding up this process; undefined without an answer in time. `path` holds no links. */
+export async function isOpenElsewhere(path: string): Promise<boolean | undefined> {
   if (platform.isWindows) return false
   if (platform.isMac) {
     return new Promise((resolve) => {
       execFile('lsof', ['-t', '--', path], { timeout: LSOF_TIMEOUT_MS }, (error, pids) =>
-        resolve(pids !== '' || error?.killed === true),
+        resolve(pids !== '' || (error?.killed ? undefined : false)),
       )
     })
   }

@@ -14,7 +14,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { platform } from '#shared/platform'
 import { removeFolder } from '../../../../../tests/remove-folder.ts'
 import { openDatabase } from '../sqlite.ts'
 import { flattenCall, flattenResult, parseMeta, readFlatCall, readFlatResult, sourceOf } from './format.ts'
@@ -243,6 +244,18 @@ it('goes on with a session once the Codex that has just left it lets go, and min
   const tell = vi.fn(() => void holder.kill())
   for (const _start of ['held', 'left']) await codexLeaves(ID, { CODEX_HOME: home }, tell)
   expect(tell).toHaveBeenCalledOnce()
+})
+
+it('does not wait for a session of which a Mac cannot tell whether it is open', async () => {
+  const { isMac } = platform
+  Object.assign(platform, { isMac: true })
+  onTestFinished(() => void Object.assign(platform, { isMac }))
+  write(join(home, 'thread-writer-locks', `${ID}.lock`), '')
+  chmodSync(write(join(home, 'bin', 'lsof'), '#!/bin/sh\nexec sleep 30\n'), 0o755)
+  vi.stubEnv('PATH', `${join(home, 'bin')}:${process.env.PATH}`)
+  const tell = vi.fn()
+  await codexLeaves(ID, { CODEX_HOME: home }, tell)
+  expect(tell).not.toHaveBeenCalled()
 })
 
 it('fills the provider into the databases of Codex, for the session only', () => {

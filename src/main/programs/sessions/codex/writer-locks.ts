@@ -11,10 +11,13 @@ const HELD =
   'Эту беседу ещё держит другой Codex. После /clear он отпускает её через минуту, и панель продолжит сама; ' +
   'если беседа открыта в другом терминале, закройте её там.'
 
-/** The file of a Codex that was killed stays, and no process has it open. */
+/**
+ * The file stays when its Codex has ended, and no process has it open. A Mac with a network drive out of reach may never tell:
+ * each start would wait in vain.
+ */
 async function isHeld(lock: string): Promise<boolean> {
   const path = await realpath(lock).catch(() => undefined)
-  return path !== undefined && isOpenElsewhere(path)
+  return path !== undefined && (await isOpenElsewhere(path)) === true
 }
 
 /**

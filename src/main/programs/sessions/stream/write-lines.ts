@@ -101,7 +101,7 @@ const appendByCopy = (path: string, chunks: Buffer[]): Promise<boolean> =>
     if (before.nlink > 1) return false
     await copyFile(path, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await appendAtOnce(draft, chunks)
-    if (await isOpenElsewhere(path)) return false
+    if ((await isOpenElsewhere(path)) !== false) return false
     // No waiting between the last look and the change.
     const now = statSync(path)
     if (now.size !== before.size || now.mtimeMs !== before.mtimeMs) return false
