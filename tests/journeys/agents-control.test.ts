@@ -121,7 +121,7 @@ test('hooks stand beside those of the user, report in order, and go without a tr
   })
   const command = expect.stringContaining(script)
   expect(hooks.Stop).toEqual([...OWN.hooks.Stop, { hooks: [{ type: 'command', command }] }])
-  expect(Object.keys(hooks)).toHaveLength(11)
+  expect(Object.keys(hooks)).toHaveLength(12)
 
   const panes = Array.from({ length: 30 }, (_, at) => `p${at}`)
   const statusesOf = await followStatuses(page)

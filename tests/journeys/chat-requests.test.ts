@@ -149,8 +149,9 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   ])
   expect(run?.env).toMatchObject({ YELTO_CHAT_ID: first, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' })
   expect(run?.env).not.toHaveProperty('CLAUDECODE')
-  expect(JSON.parse(run!.input()[0]!.data)).toMatchObject({
-    type: 'user',
+  // Before it the program is asked whether it takes its settings.
+  const told = run!.input().map(({ data }) => JSON.parse(data))
+  expect(told.find(({ type }) => type === 'user')).toMatchObject({
     session_id: '',
     message: { content: [{ type: 'text', text: 'Привет\nмир' }] },
   })
