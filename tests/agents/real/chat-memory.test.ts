@@ -56,6 +56,18 @@ async function prepare(engine: ChatEngineId) {
   }
 }
 
+/** Each call is one more turn, for which the program must know all the former ones, and a restart. */
+function counting({ turn, restart }: Awaited<ReturnType<typeof prepare>>) {
+  const steps: string[] = []
+  return async () => {
+    const n = steps.length / 2 + 1
+    steps.push(`prompt-${n}`)
+    expect(stepsIn(await turn(`prompt-${n}: ; ответь answer-${n}`))).toEqual(steps)
+    steps.push(`answer-${n}`)
+    await restart()
+  }
+}
+
 /** A process that stands for the application, and sends one message. */
 const APPLICATION = `
 const [place, chatId, text] = JSON.parse(process.argv[1])
@@ -128,7 +140,8 @@ describe.each(CHAT_ENGINES)('%s', (engine) => {
 test.each(['claude', 'codex'] as const)(
   'a chat with %s knows what its session lacks after a power cut, also when it moves to another program',
   async (engine) => {
-    const { panes, turn, restart, chats, chatId } = await prepare(engine)
+    const chat = await prepare(engine)
+    const { panes, chats, chatId } = chat
     const root = join(panes.home, engine === 'claude' ? '.claude/projects' : '.codex/sessions')
     const session = () =>
       readdirSync(root, { recursive: true, encoding: 'utf8' })
@@ -138,14 +151,7 @@ test.each(['claude', 'codex'] as const)(
         .at(-1) ?? ''
     // No prompt holds the whole answer.
     panes.model.script.say = (body) => `Это "${body.match(/answer-\d+/g)?.at(-1)}"`
-    const steps: string[] = []
-    async function goOn() {
-      const n = steps.length / 2 + 1
-      steps.push(`prompt-${n}`)
-      expect(stepsIn(await turn(`prompt-${n}: ; ответь answer-${n}`))).toEqual(steps)
-      steps.push(`answer-${n}`)
-      await restart()
-    }
+    const goOn = counting(chat)
     async function goOnAndLose() {
       const [file, before] = [session(), readFileSync(session())]
       await goOn()
@@ -174,15 +180,9 @@ test('a chat goes on after a restart though Codex began its session on a full di
 })
 
 test('a Codex chat goes on with another model provider, whether its user or an extension has set that up', async () => {
-  const { panes, place, turn, restart } = await prepare('codex')
-  const steps: string[] = []
-  async function goOn() {
-    const n = steps.length / 2 + 1
-    steps.push(`prompt-${n}`)
-    expect(stepsIn(await turn(`prompt-${n}: ; ответь answer-${n}`))).toEqual(steps)
-    steps.push(`answer-${n}`)
-    await restart()
-  }
+  const chat = await prepare('codex')
+  const { panes, place, restart } = chat
+  const goOn = counting(chat)
   await goOn()
   const config = join(panes.home, '.codex/config.toml')
   writeFileSync(config, readFileSync(config, 'utf8').replace(/\blocal\b/g, 'gateway'))
