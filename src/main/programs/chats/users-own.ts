@@ -112,8 +112,8 @@ const withoutTools = (key: string, value: unknown) => (key === 'tools' ? undefin
 
 /**
  * By program, what the user has set up in its own files or the project's, as by "claude mcp add" or in an editor, and it reads
- * only as it starts: servers, plugins, and what Codex is told and forbidden, also by hooks. The chats of OpenCode have none of that. Folders
- * without any of it don't count: they come and go with a repository around the project.
+ * only as it starts: servers, plugins, and what Codex is told and forbidden, also by hooks. The chats of OpenCode have none of
+ * that. Folders without any of it don't count: they come and go with a repository around the project.
  */
 export const setupOf: Partial<Record<ChatEngineId, (cwd: string, home: string) => Promise<string>>> = {
   async claude(cwd, home) {
