@@ -131,7 +131,9 @@ test('a window that was on the screen before anybody waited for it is taken from
     const held = await holdWindows(x)('late')()
     await held?.outOfSight
     expect(String(held?.id)).toBe(id)
-    expect(await onScreen(display.name, 'xdotool', 'getwindowgeometry', id)).toContain(`Position: ${OUT_OF_SIGHT},`)
+    // The window manager has been told to let go of it, and may take its time.
+    const place = () => onScreen(display.name, 'xdotool', 'getwindowgeometry', id)
+    await soon(async () => expect(await place()).toContain(`Position: ${OUT_OF_SIGHT},`))
     expect(await holdWindows(x)('never')()).toBeUndefined()
   } finally {
     x.close()
