@@ -63,3 +63,7 @@ export async function placesOf(repo: string, branch: string): Promise<string[]> 
   const [now, earlier] = await Promise.all([tipOf(repo, branch), reflogOf(repo, `refs/heads/${branch}`)])
   return [now, ...earlier.slice(0, MOST_PLACES).map(({ commit }) => commit)].filter(Boolean)
 }
+
+/** Every commit at which the folder once stood, on whatever branch; the latest first. */
+export const placesOfFolder = async (dir: string): Promise<string[]> =>
+  (await reflogOf(dir, 'HEAD')).slice(0, MOST_PLACES).map(({ commit }) => commit)

@@ -678,6 +678,36 @@ test('a conflict stays as the agent has resolved it, where he had built on an ed
   expect([main.read('f.txt'), main.git('status', '--porcelain')]).toEqual([resolved, ''])
 })
 
+test.each<[string, (main: TestFolder) => unknown]>([
+  [
+    'with what a colleague has sent since',
+    (main) => {
+      main.git('commit', '-q', '-am', 'правка')
+      main.git('clone', '-q', main.root, '../colleague')
+      const colleague = folderAt(main.path('../colleague'))
+      colleague.commit({ 'new.txt': '' })
+      main.git('fetch', '-q', colleague.root, 'main:topic')
+    },
+  ],
+  [
+    'on another branch',
+    (main) => {
+      main.git('switch', '-q', '-c', 'topic')
+      main.commit({ 'new.txt': '' })
+      main.git('switch', '-q', 'main')
+    },
+  ],
+])('an edit that the user has committed stays when his agent merges it %s', async (_, commit) => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'one\nмоё\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  commit(main)
+  copy.git('merge', '-q', 'topic')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('a.txt'), main.has('new.txt')]).toEqual(['one\nмоё\ntwo\nthree\n', true])
+  expect(main.git('status', '--porcelain')).toBe('')
+})
+
 test('the user hears of an edit that comes back with the work, since the agent has built on it', async () => {
   const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n', 'g.txt': 'one\ntwo\nthree\n' })
   main.write({ 'f.txt': 'one\nuser\ntwo\n', 'g.txt': 'user\none\ntwo\nthree\n' })

@@ -34,6 +34,7 @@ import {
   moveTo,
   operationIn,
   ownSubmodules,
+  placesOfFolder,
   recordedAt,
   referenceAt,
   refForCopy,
@@ -397,6 +398,14 @@ export async function editsWithin(place: Place): Promise<Set<string>> {
 
 const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).parents
 
+/** Of the commits on which both sides of a merge stand, the one with the later versions: never the copy's own start. */
+async function latestOf(copy: string, start: string, commits: readonly string[]): Promise<string | undefined> {
+  const others = [...new Set(commits)].filter((commit) => commit !== start)
+  if (others.length < 2) return others[0] ?? commits[0]
+  const latest = (await gitLineOrEmpty(copy, ['merge-base', '--independent', ...others])).split('\n')
+  return others.findLast((commit) => latest.includes(commit)) ?? others.at(-1)
+}
+
 /**
  * Takes the main folder's edits out of the copy's history and files, so that only the agent's work is left. Where he has
  * worked on such an edit itself, the whole file stays as he left it. Nothing may be loose in the copy. Answers what has
@@ -428,18 +437,24 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const beside = start === before ? edit : await joined(copy, path, before, start, edit)
     return beside === undefined ? undefined : joined(copy, path, before, beside, changed)
   }
-  // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
-  const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
+  // What was merged into the copy isn't the agent's, also when the user has rewritten that branch since or gone to another.
+  const ofOthers = new Set([
+    start,
+    await headOf(repo),
+    ...(place.base ? [place.base] : []),
+    ...(await placesOfFolder(repo)),
+  ])
   const order = ['--ignore-missing', '--topo-order', '--reverse', '--parents']
-  const range = ['rev-list', ...order, 'HEAD', '--not', ...ofOthers, '--']
-  const own = ofOthers.includes(await headOf(copy)) ? '' : await gitLine(copy, range)
+  const input = ['HEAD', ...[...ofOthers].map((commit) => `^${commit}`), ''].join('\n')
+  const own = ofOthers.has(await headOf(copy)) ? '' : await runGit(copy, ['rev-list', ...order, '--stdin'], { input })
   /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
   const ground = new Map<string, string | undefined>()
   for (const line of own.split('\n').filter(Boolean)) {
     const [commit = '', ...parents] = line.split(' ')
-    const others = parents.filter((parent) => !moved.has(parent))
-    // A merge may have either side first: what it joins with the copy's own start has the later versions.
-    const below = others.findLast((parent) => parent !== start) ?? others[0] ?? ground.get(parents[0] ?? '')
+    const below = await latestOf(copy, start, [
+      ...parents.flatMap((parent) => (moved.has(parent) ? (ground.get(parent) ?? []) : [])),
+      ...parents.filter((parent) => !moved.has(parent)),
+    ])
     ground.set(commit, below)
     moved.set(commit, commit)
     held = []
