@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmdirSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -38,4 +47,31 @@ test('what the other program writes while our change waits for the disk is kept'
   sync.mockImplementationOnce(async () => writeFileSync(path, 'old, theirs'))
   await reviseForeignText(path, (text) => `${text}, ours`)
   expect(readFileSync(path, 'utf8')).toBe('old, theirs, ours')
+})
+
+test('what a running Claude Code had read before our change and writes after it takes nothing back', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'foreign-'))
+  onTestFinished(() => removeFolder(folder))
+  const path = join(folder, '.claude.json')
+  const lock = `${path}.lock`
+  writeFileSync(path, 'old')
+  mkdirSync(lock)
+  const read = readFileSync(path, 'utf8')
+  setTimeout(() => {
+    writeFileSync(path, `${read}, theirs`)
+    rmdirSync(lock)
+  }, 100)
+  const lockedMeanwhile: boolean[] = []
+  await reviseForeignText(path, (text) => {
+    lockedMeanwhile.push(existsSync(lock))
+    return `${text}, ours`
+  })
+  expect(readFileSync(path, 'utf8')).toBe('old, theirs, ours')
+  expect([lockedMeanwhile, existsSync(lock)]).toEqual([[true], false])
+
+  // Left by one that was killed.
+  mkdirSync(lock)
+  utimesSync(lock, 0, 0)
+  await reviseForeignText(path, () => 'new')
+  expect([readFileSync(path, 'utf8'), existsSync(lock)]).toEqual(['new', false])
 })

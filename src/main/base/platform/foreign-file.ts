@@ -1,6 +1,6 @@
 // Configuration files of other programs, which may rewrite them at any moment.
-import { stat } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { mkdir, rmdir, stat } from 'node:fs/promises'
+import { basename, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isRecord, parsedOrNothing, serialQueues } from '#shared/base'
 import { isMissing, readTextRetry, replaceText } from '#shared/platform'
@@ -11,10 +11,45 @@ const MERGE_PASSES = 3
 /** How long to wait before each look at a file that its own program may just be writing. */
 const LOOKS_MS = [0, 20, 100]
 
+/** A Claude Code has its file for some hundredths of a second; one that was killed meanwhile leaves it locked. */
+const LONGEST_LOCKED_MS = 2000
+const LEFT_LOCKED_MS = 10_000
+const LOOK_AGAIN_MS = 20
+
 const turns = serialQueues()
 
+/** False when the others keep it, or it can't be locked: the change then does without. */
+async function lockFolder(folder: string): Promise<boolean> {
+  for (const began = Date.now(); Date.now() - began < LONGEST_LOCKED_MS; await pause(LOOK_AGAIN_MS)) {
+    try {
+      await mkdir(folder)
+      return true
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return false
+    }
+    const found = await stat(folder).catch(() => undefined)
+    if (found && Date.now() - found.mtimeMs > LEFT_LOCKED_MS) await rmdir(folder).catch(() => {})
+  }
+  return false
+}
+
+/**
+ * Every running Claude Code keeps writing its `.claude.json`, with all that it read there a moment before. Whoever has made this
+ * folder beside the file does so alone.
+ */
+async function besideClaude<T>(path: string, change: () => Promise<T>): Promise<T> {
+  const lock = `${path}.lock`
+  const isLocked = basename(path) === '.claude.json' && (await lockFolder(lock))
+  try {
+    return await change()
+  } finally {
+    if (isLocked) await rmdir(lock).catch(() => {})
+  }
+}
+
 /** Changes of one file run one after another, whoever in this process makes them. */
-export const inFileTurn = <T>(path: string, change: () => Promise<T>): Promise<T> => turns.run(resolve(path), change)
+export const inFileTurn = <T>(path: string, change: () => Promise<T>): Promise<T> =>
+  turns.run(resolve(path), () => besideClaude(path, change))
 
 class Overtaken extends Error {}
 
