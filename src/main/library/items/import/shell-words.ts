@@ -8,7 +8,10 @@ const PIECE = new RegExp(
   'gsu',
 )
 
-/** A line as a shell would cut it into words. A quote left open runs to the end. */
+/** What follows is a comment, or another command. */
+const END = /^(?:#|[&|;]+$)/
+
+/** The first command of a line as a shell would cut it into words. A quote left open runs to the end. */
 export function shellSplit(line: string, fill: Fill = (text) => text): string[] {
   const words: string[] = []
   let word: string | undefined
@@ -19,6 +22,7 @@ export function shellSplit(line: string, fill: Fill = (text) => text): string[] 
       continue
     }
     const { separator, escaped, literal, quoted, plain = '' } = groups
+    if (word === undefined && END.test(plain)) break
     const inQuotes = quoted === undefined ? undefined : fill(quoted, false).replace(/\\(["\\$`])/g, '$1')
     word = (word ?? '') + (separator ?? escaped ?? literal ?? inQuotes ?? fill(plain, word === undefined))
   }
