@@ -23,6 +23,7 @@ const MOST_SHOWN = 300
 
 const UNSAFE = 'Спецсимволы в значениях — добавьте сервер вручную'
 const NO_HEADERS = 'Codex из командной строки не принимает заголовки — добавьте в config.toml вручную'
+const NO_SSE = 'Codex не подключается по SSE — возьмите адрес сервера для Streamable HTTP'
 
 export interface ApplyDeps {
   /** The environment in which an agent program may run, as far as the network goes. */
@@ -109,6 +110,7 @@ export function createApply({ route, findClaude }: ApplyDeps) {
 
     const program = await (claude ? findClaude() : locate('codex'))
     if (!program) return failed(`${app} не найден`)
+    if (!claude && 'url' in hidden && hidden.type === 'sse') return failed(NO_SSE)
     const args = claude ? claudeArgs(name, hidden, scope) : codexArgs(name, hidden)
     if (!args) return failed(NO_HEADERS)
     if (!cmdSafe(program, args)) return failed(UNSAFE)

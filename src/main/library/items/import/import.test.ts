@@ -131,6 +131,10 @@ test('a server of the same name stays as it is in both programs', async () => {
 
 test('what Codex can’t take is said, and a failure shows no key', async () => {
   const { home, paste, apply } = start()
+  paste({ type: 'sse', url: 'http://localhost:64342/sse' })
+  expect(await apply({ targets: ['codex'] })).toEqual([
+    'Codex не подключается по SSE — возьмите адрес сервера для Streamable HTTP',
+  ])
   paste({ url: 'https://x.test/mcp', headers: { 'X-Key': KEY } })
   expect(await apply({ targets: ['codex'] })).toEqual([
     'Codex из командной строки не принимает заголовки — добавьте в config.toml вручную',
