@@ -13,6 +13,7 @@ const found = (text: string): string[] =>
 test.each([
   ['Ошибка в src/app/main.go:42:7, смотри', ['path src/app/main.go#42']],
   ['Смотри docs/readme.md. И (lib/a.ts)', ['path docs/readme.md', 'path lib/a.ts']],
+  ['График в «out/график.png», код в «app.ts:7»', ['path out/график.png', 'path app.ts#7']],
   ['(https://ya.ru/a).', ['https://ya.ru/a']],
   ['https://ru.wikipedia.org/wiki/Go_(язык)', ['https://ru.wikipedia.org/wiki/Go_(язык)']],
   [

@@ -34,11 +34,11 @@ const PATHS = [
   String.raw`${NAME}\.[a-z][a-z\d]{0,8}`,
 ]
 
-/** Inside a word, an e-mail address or a longer path nothing begins. */
-const NOT_AFTER = String.raw`(?<![a-z\d_@~.\-/\\:])`
+/** Inside a word, an e-mail address or a longer path nothing begins, nor with the quotation mark of a Russian sentence. */
+const BEGINNING = String.raw`(?<![a-z\d_@~.\-/\\:])(?!«)`
 
 /** An address (first group) or a path. Of the readings that begin at one place the first in order wins. */
-export const MAIN_RE = new RegExp(`${NOT_AFTER}(?:(${URLS.join('|')})|(?:${PATHS.join('|')})${LINE_TAIL})`, 'gi')
+export const MAIN_RE = new RegExp(`${BEGINNING}(?:(${URLS.join('|')})|(?:${PATHS.join('|')})${LINE_TAIL})`, 'gi')
 
 /** A path in quotes (second group) may hold blanks. */
 export const QUOTED_RE = /(["`])((?:[a-z]:[\\/]|\\\\|~[\\/]|\.{1,2}[\\/])(?:(?!\1)[^<>|\r\n]){1,400})\1/gi
