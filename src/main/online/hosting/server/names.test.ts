@@ -201,6 +201,8 @@ it.skipIf(!hasPython)('of what a program has written, all stays but what it make
     '.wwebjs_auth/session/Default/IndexedDB/000003.log',
     '.data/kv',
     'uploads/a.png',
+    'dist/uploads/a.png',
+    'dist/app.db',
   ]
   const passing = [
     'node_modules/a.js',
@@ -209,6 +211,9 @@ it.skipIf(!hasPython)('of what a program has written, all stays but what it make
     'run/app.pid',
     'error.log',
     'x/GPUCache/1',
+    'dist/users/users.service.d.ts',
+    'dist/main.js.map',
+    'tsconfig.build.tsbuildinfo',
   ]
   const answers = callScript([...kept, ...passing].map((path) => `bool(PASSING_RE.search(${JSON.stringify(path)}))`))
   expect(answers).toEqual([...kept.map(() => false), ...passing.map(() => true)])

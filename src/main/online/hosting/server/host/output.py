@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 46
+VERSION = 47
 
 writing = threading.Lock()
 

@@ -19,7 +19,9 @@ from .state import APPS, app_path, write_file
 PASSING_RE = re.compile(
     r"(?:^|/)(?:node_modules|venv|tmp|logs?|[^/]*[cC]ache(?:__)?"
     r"|\.(?:git|npm|yarn|pm2|venv|next|nuxt|output|svelte-kit|turbo)"
-    r"|(?!\d{6}\.log)[^/]*\.(?:pyc|log|pid|lock|sock))(?:/|$)"
+    r"|(?!\d{6}\.log)[^/]*\.(?:pyc|log|pid|lock|sock|tsbuildinfo)"
+    # NestJS builds itself again at each start.
+    r"|(?:dist|build)/(?:[^/]+/)*[^/]+\.(?:[cm]?js|d\.[cm]?ts|map))(?:/|$)"
 )
 # Outside of the program's own folder also what belongs to the system, to its packages and its common tools.
 SYSTEM_RE = re.compile(
