@@ -320,7 +320,8 @@ def prune_releases(record):
         # A rollback needs only the image or the site.
         if release != record["release"]:
             shutil.rmtree(app_path(name, "releases", release, "src"), ignore_errors=True)
-    ok(["docker", "image", "prune", "-f"])
+    # Without BuildKit the steps of a build that another user has just begun are such images too.
+    ok(["docker", "image", "prune", "-f", "--filter", "until=1h"])
     make_room()
     return kept
 
