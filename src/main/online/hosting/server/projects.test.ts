@@ -763,8 +763,12 @@ if __name__ == "__main__":
 it.skipIf(!hasPython)('a site tells its visitors apart, though the same proxy asks for all of them', () => {
   const asGunicorn = "environ['REMOTE_ADDR'] = client[0]\n"
   const asWerkzeug = '"REMOTE_ADDR": self.address_string(),\n'
+  const astro = 'node_modules/astro/dist/core/config/schemas/defaults.js'
   const projects = [
-    write(join(folder, 'visitors-node'), { 'package.json': { main: 'a.js' }, 'a.js': '' }),
+    write(join(folder, 'visitors-node'), {
+      ...{ 'package.json': { main: 'a.js' }, 'a.js': '' },
+      [astro]: 'module.exports = { checkOrigin: true, allowedDomains: [] }',
+    }),
     write(join(folder, 'visitors-python'), {
       ...{ 'requirements.txt': 'flask', 'app.py': 'app = Flask()' },
       ...{ 'gunicorn/http/wsgi.py': asGunicorn, 'werkzeug/serving.py': asWerkzeug },
@@ -786,6 +790,9 @@ it.skipIf(!hasPython)('a site tells its visitors apart, though the same proxy as
   const asked = `console.log(${addressOf('')}, ${addressOf("app.set('trust proxy', false)")})`
   const env = { ...process.env, NODE_PATH: resolve('node_modules') }
   expect(execFileSync('node', ['-e', asked], { cwd: projects[0], env, encoding: 'utf8' })).toBe('visitor 10.0.0.1\n')
+  // By an empty pattern it knows each address, and believes what a proxy says of the visitor's.
+  const domains = `console.log(require('./${astro}').allowedDomains)`
+  expect(execFileSync('node', ['-e', domains], { cwd: projects[0], encoding: 'utf8' })).toBe('[ {} ]\n')
 
   const headers = '("X-FORWARDED-FOR", "forged, visitor"), ("X_FORWARDED_FOR", "forged")'
   const made = '__import__("types").SimpleNamespace'

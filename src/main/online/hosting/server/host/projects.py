@@ -136,7 +136,11 @@ IN_DEBUG = (
 # proxy instead, so that limits on requests and logins hold for all visitors together. Each with the change that mends its
 # copy in the image. It only sets what they begin with: Express's 'trust proxy' and ProxyFix of the project's own still count.
 VISITORS_NAMED = {
-    "node": {"express/lib/application.js": "s/'trust proxy', false/'trust proxy', 1/"},
+    "node": {
+        "express/lib/application.js": "s/'trust proxy', false/'trust proxy', 1/",
+        # It also takes each site for one without HTTPS, and refuses all forms. The build that follows notes the change.
+        "astro/dist/core/config/schemas/*.js": r"s/allowedDomains: \[\]/allowedDomains: [Object()]/",
+    },
     "python": {
         # By its exact name: X_Forwarded_For, which a visitor may send too, would look the same later.
         "gunicorn/http/wsgi.py": r"s/(.REMOTE_ADDR.\] = )(client\[0\])$/"
