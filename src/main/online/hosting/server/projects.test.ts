@@ -838,6 +838,16 @@ it.skipIf(!hasPython)('the pages of a site are found where Eleventy builds them 
   expect(callScript([`output_folder(${JSON.stringify(project)})`])).toEqual(['_site'])
 })
 
+it.skipIf(!hasPython)('packages that their developer could only install in spite of each other are installed', () => {
+  const npm = 'npm() { case "$*" in *--legacy-peer-deps*) echo installed;; *) return 1;; esac; }'
+  const projects = [{ 'package-lock.json': '' }, { 'a.js': '' }].map((files, at) =>
+    write(join(folder, `peers-${at}`), files),
+  )
+  for (const install of callScript(projects.map((project) => `node_install(${JSON.stringify(project)})`))) {
+    expect(execFileSync('sh', ['-c', `${npm}\n${install}`], { encoding: 'utf8' })).toBe('installed\n')
+  }
+})
+
 it.skipIf(!hasPython)('the build of a site is told of no test server, on which a mere warning would end it', () => {
   const stubs =
     'asked=[], say=str, container_variables=lambda name: ([], None), run_streamed=lambda command, **_: asked.append(command)'

@@ -444,9 +444,9 @@ def node_install(folder):
         return "corepack enable && yarn install"
     if has(folder, "bun.lockb", "bun.lock"):
         return "npm install -g bun && bun install"
-    if has(folder, "package-lock.json"):
-        return "npm ci --no-audit --no-fund || npm install --no-audit --no-fund"
-    return "npm install --no-audit --no-fund"
+    # Last as many a developer has had to install: packages that ask for an older React, say, would otherwise end it here.
+    install = "npm install --no-audit --no-fund || npm install --no-audit --no-fund --legacy-peer-deps"
+    return "npm ci --no-audit --no-fund || " + install if has(folder, "package-lock.json") else install
 
 
 def dependencies(package):
