@@ -833,9 +833,27 @@ it.skipIf(!hasPython)('a page that takes its styles from installed packages is t
   ])
 })
 
-it.skipIf(!hasPython)('the pages of a site are found where Eleventy builds them too', () => {
-  const project = write(join(folder, 'eleventy'), { '_site/index.html': '', 'public/style.css': '' })
-  expect(callScript([`output_folder(${JSON.stringify(project)})`])).toEqual(['_site'])
+it.skipIf(!hasPython)('what a build has made is found where each tool leaves it', () => {
+  const angular = { 'angular.json': {} }
+  const made: [string, Files, string | null, string | null][] = [
+    ['eleventy', { '_site/index.html': '', 'public/style.css': '' }, '_site', null],
+    ['quasar', { 'dist/spa/index.html': '' }, 'dist/spa', null],
+    ['angular', { ...angular, 'dist/shop/browser/index.html': '' }, 'dist/shop/browser', null],
+    ['angular-16', { ...angular, 'dist/shop/index.html': '', 'dist/parts/a.js': '' }, 'dist/shop', null],
+    [
+      'angular-with-server',
+      { ...angular, 'dist/shop/browser/index.html': '', 'dist/shop/server/server.mjs': '' },
+      'dist/shop/browser',
+      'dist/shop/server/server.mjs',
+    ],
+    ['astro', { 'dist/client/index.html': '', 'dist/server/entry.mjs': '' }, null, 'dist/server/entry.mjs'],
+  ]
+  const asked = made.map(([name, files]) => {
+    const project = JSON.stringify(write(join(folder, name), files))
+    const pages = `(lambda found: found and os.path.relpath(os.path.join(${project}, found), ${project}))`
+    return `[${pages}(output_folder(${project})), built_server(${project}, {"root": None})]`
+  })
+  expect(callScript(asked)).toEqual(made.map(([, , pages, server]) => [pages, server]))
 })
 
 it.skipIf(!hasPython)('packages that their developer could only install in spite of each other are installed', () => {

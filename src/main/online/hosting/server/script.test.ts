@@ -600,7 +600,7 @@ def receive_project(target):
     expect(first.lines).toContain('Приложение слушает порт 5000 вместо 3000 - подключаю его')
     expect(JSON.parse(await get('port'))).toMatchObject({
       version: 'one',
-      env: { PORT: '5000', A: '1=2', FORWARDED_ALLOW_IPS: '*' },
+      env: { PORT: '5000', A: '1=2', FORWARDED_ALLOW_IPS: '*', NG_ALLOWED_HOSTS: '*' },
     })
     // The application may run as another user.
     expect(await shell('find /srv/yelto/apps/port/releases -type d ! -perm -005')).toBe('')

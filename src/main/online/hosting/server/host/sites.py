@@ -22,7 +22,7 @@ from .variables import container_variables, read_env
 from .written import build_fills_disk, check_room
 
 NODE_IMAGE = "node:22-slim"
-BUILT_FOLDERS = ("dist", "build", "out", "_site")
+BUILT_FOLDERS = ("dist", "build", "out", "_site", "dist/spa")
 # A server may have a page there too: one that Nuxt has made ahead, or one of the project's own that it sends.
 SHARED_FOLDERS = (".output/public", "public")
 # What Nuxt, SvelteKit and Astro make when the site needs a server.
@@ -74,14 +74,22 @@ def run_build(name, project, plan):
 
 
 def output_folder(project):
-    angular = glob.glob(os.path.join(project, "dist", "*", "browser"))
+    # Up to version 16, and in projects that are older, the second.
+    places = ("dist/*/browser", "dist/*") if has(project, "angular.json") else ("dist/*/browser",)
+    angular = [folder for place in places for folder in glob.glob(os.path.join(project, place)) if has_index(folder)]
     folders = [*BUILT_FOLDERS, *SHARED_FOLDERS, *(angular if len(angular) == 1 else [])]
     return next((folder for folder in folders if has_index(os.path.join(project, folder))), None)
 
 
 def built_server(project, plan):
     """The program that a build has made where a site was expected."""
-    if plan["root"] is not None or output_folder(project) not in (None, *SHARED_FOLDERS):
+    if plan["root"] is not None:
+        return None
+    # It also sends the pages that were made ahead, which alone would look like a whole site.
+    angular = glob.glob(os.path.join(project, "dist/*/server/server.mjs"))
+    if len(angular) == 1:
+        return os.path.relpath(angular[0], project)
+    if output_folder(project) not in (None, *SHARED_FOLDERS):
         return None
     main = os.path.normpath(str(read_package(project).get("main")))
     # One that the build hasn't made may be a tool's settings.

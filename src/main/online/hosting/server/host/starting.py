@@ -91,6 +91,8 @@ def start_container(record, release):
     # Python's servers and Auth.js believe a proxy only when told to. Else their links begin with http://, which a page by
     # HTTPS may not load, and they refuse its forms and logins.
     command += ["-e", "FORWARDED_ALLOW_IPS=*", "-e", "AUTH_TRUST_HOST=true"]
+    # Angular's server refuses every visitor until it is told so. Our proxy hands it only requests to its own addresses.
+    command += ["-e", "NG_ALLOWED_HOSTS=*", "-e", "NG_TRUST_PROXY_HEADERS=x-forwarded-host,x-forwarded-proto"]
     # An image that is gone would be fetched from the public registry, where our name may belong to anybody.
     run(command + ["--pull=never", "yelto/{}:{}".format(name, release)], env=env)
     if is_back:
