@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
@@ -854,6 +854,19 @@ it.skipIf(!hasPython)('what a build has made is found where each tool leaves it'
     return `[${pages}(output_folder(${project})), built_server(${project}, {"root": None})]`
   })
   expect(callScript(asked)).toEqual(made.map(([, , pages, server]) => [pages, server]))
+})
+
+it.skipIf(!hasPython)('a project whose tools are as old as their hashes is built all the same', () => {
+  const builds = ['4.0.3', '^5.0.1'].map((version) => {
+    const scripts = { build: `node -e "console.log(require('crypto').createHash('md4').digest().length)"` }
+    const project = write(join(folder, `hashes-${version}`), {
+      'package.json': { scripts, dependencies: { 'react-scripts': version } },
+    })
+    const [plan] = callScript([`detect(${JSON.stringify(project)}, {})`]) as [{ build: string }]
+    const env = { ...process.env, NODE_OPTIONS: '--no-warnings' }
+    return spawnSync('sh', ['-c', plan.build], { cwd: project, env, encoding: 'utf8' })
+  })
+  expect(builds.map(({ stdout }) => stdout.endsWith('\n16\n'))).toEqual([true, false])
 })
 
 it.skipIf(!hasPython)('packages that their developer could only install in spite of each other are installed', () => {

@@ -168,6 +168,13 @@ NO_STYLES = (
 # Without --force it asks, and nobody answers. Some images migrate by themselves.
 MIGRATES_LARAVEL_RE = re.compile(r"\bmigrate\b.*--force|AUTORUN_")
 
+# Up to these versions they build with hashes that Node.js has refused since version 17, unless it is told otherwise.
+OLD_TOOLS = {"react-scripts": 4, "next": 11, "nuxt": 2, "@vue/cli-service": 4, "@angular/cli": 11, "gatsby": 3, "webpack": 4}
+# Node.js 16 and older would refuse the option, and there it answers nothing.
+WITH_OLD_HASHES = (
+    'NODE_OPTIONS="$NODE_OPTIONS $(node --openssl-legacy-provider -p process.execArgv[0] 2>/dev/null)" '
+)
+
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
 BUILD_VARIABLES = "# yelto-host: variables\n"
 
@@ -453,6 +460,16 @@ def dependencies(package):
     return {*members(package, "dependencies"), *members(package, "devDependencies")}
 
 
+def node_build(folder, package):
+    """The command by which the project builds itself, if it does."""
+    if not members(package, "scripts").get("build"):
+        return None
+    versions = {**members(package, "dependencies"), **members(package, "devDependencies")}
+    majors = {name: re.match(r"[~^=v]?(\d+)(?:\.|$)", str(versions.get(name))) for name in OLD_TOOLS}
+    is_old = any(major and int(major.group(1)) <= OLD_TOOLS[name] for name, major in majors.items())
+    return (WITH_OLD_HASHES if is_old else "") + node_runner(folder) + " run build"
+
+
 def node_kind(wishes, package):
     wanted = wishes.get("type")
     used = dependencies(package)
@@ -582,7 +599,7 @@ def without_watcher(watcher, program):
 def node_plan(folder, wishes, package):
     scripts = members(package, "scripts")
     install = wishes.get("install") or node_install(folder)
-    build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
+    build = wishes.get("build") or node_build(folder, package)
     start = wishes.get("start")
     is_preview = not start and only_previews(package)
     if not (start or is_preview) and scripts.get("start") and not (build and serves_no_visitors(folder, scripts)):
