@@ -268,7 +268,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
   [
     'a site that Yarn builds',
     { 'package.json': vite, 'yarn.lock': '' },
-    { install: 'corepack enable && yarn install' },
+    { install: 'corepack enable && npm_config_ignore_engines=true yarn install' },
   ],
   ['a bot', { 'package.json': { dependencies: { telegraf: '1' } }, 'bot.js': '' }, { kind: 'worker' }],
   [
