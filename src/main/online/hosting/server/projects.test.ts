@@ -270,6 +270,11 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'package.json': vite, 'yarn.lock': '' },
     { install: 'corepack enable && npm_config_ignore_engines=true yarn install' },
   ],
+  [
+    'SvelteKit, which would refuse photos of a usual size',
+    { 'package.json': { devDependencies: { '@sveltejs/kit': '2' } }, 'yelto.json': { start: 'node build' } },
+    { dockerfile: expect.stringMatching(/^ENV .* BODY_SIZE_LIMIT=\d{9} ADDRESS_HEADER=X-Forwarded-For$/m) },
+  ],
   ['a bot', { 'package.json': { dependencies: { telegraf: '1' } }, 'bot.js': '' }, { kind: 'worker' }],
   [
     'a bot with a site',

@@ -168,6 +168,9 @@ NO_STYLES = (
 # Without --force it asks, and nobody answers. Some images migrate by themselves.
 MIGRATES_LARAVEL_RE = re.compile(r"\bmigrate\b.*--force|AUTORUN_")
 
+# Its server refuses files of more than half a megabyte, which its developer's own takes, and sees our proxy in each visitor.
+FOR_SVELTEKIT = " BODY_SIZE_LIMIT=100000000 ADDRESS_HEADER=X-Forwarded-For"
+
 # Up to these versions they build with hashes that Node.js has refused since version 17, unless it is told otherwise.
 OLD_TOOLS = {"react-scripts": 4, "next": 11, "nuxt": 2, "@vue/cli-service": 4, "@angular/cli": 11, "gatsby": 3, "webpack": 4}
 # Node.js 16 and older would refuse the option, and there it answers nothing.
@@ -637,7 +640,8 @@ def node_plan(folder, wishes, package):
         lines += [BUILD_VARIABLES + "RUN " + build]
     # Its variables come from the server, but `node --env-file=.env` doesn't start without the file. Only now: the project
     # may make one where it finds none.
-    lines += ["RUN touch .env", "ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0"]
+    own_settings = FOR_SVELTEKIT if "@sveltejs/kit" in dependencies(package) else ""
+    lines += ["RUN touch .env", "ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0" + own_settings]
     lines += [start_line(in_place(start)), ""]
     kind = node_kind(wishes, package)
     port = wishes.get("port", 3000)

@@ -32,6 +32,9 @@ OTHER_PORT_AFTER = 10
 AUTO_IS_WORKER_AFTER = 45
 # Some pages take long, and a server of web sockets alone answers none.
 SILENT = 20
+# A program that asks who its visitor is may fail without it.
+VISITOR = "X-Forwarded-For"
+FIRST_QUESTION = "GET / HTTP/1.1\r\nHost: {}\r\n" + VISITOR + ": 127.0.0.1\r\nConnection: close\r\n\r\n"
 # A page or a file comes at once. Other programs may leave a question without an answer, and the publication waits.
 ANSWERS = 5
 # So some answer until all their parts run.
@@ -143,7 +146,7 @@ def answers(address, port, host):
     """gunicorn opens its port before it loads the application, which may still fail. Then the connection is cut off."""
     try:
         with socket.create_connection((address, port), timeout=2) as connection:
-            connection.sendall("GET / HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n".format(host).encode())
+            connection.sendall(FIRST_QUESTION.format(host).encode())
             connection.settimeout(SILENT)
             try:
                 return bool(connection.recv(1))
@@ -159,7 +162,7 @@ def answer_to_visitor(address, port, host, path):
     connection = HTTPConnection(address, port, timeout=ANSWERS)
     try:
         # Without the second the program might lead to HTTPS. By the last, GraphQL servers know a browser.
-        headers = {"Host": host, "X-Forwarded-Proto": "https", "Accept": "text/html,*/*"}
+        headers = {"Host": host, VISITOR: "127.0.0.1", "X-Forwarded-Proto": "https", "Accept": "text/html,*/*"}
         connection.request("GET", path, headers=headers)
         yield connection.getresponse()
     finally:
