@@ -1,5 +1,5 @@
 import { findPasswords } from './passwords.ts'
-import { ACCESS_TOKEN, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
+import { ACCESS_TOKEN, NAMED_KEY, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
 import { WALLET_KEY } from './wallets.ts'
 
 const DOT = '•'
@@ -50,9 +50,12 @@ export function findSecrets(text: string | undefined, { enabled }: { enabled?: r
 export const matchesOf = ({ id, title, re }: Pick<SecretPattern, 'id' | 'title' | 're'>, text: string): SecretMatch[] =>
   [...text.matchAll(re)].map(({ 0: value, index: start }) => ({ id, title, start, end: start + value.length, value }))
 
-/** What is a secret by its form, whatever stands before it: also tokens that the table of `findSecrets` lacks. */
+/** What is a secret by its form, also where the table of `findSecrets` lacks it. */
 export const findKnownForms = (text: string): SecretMatch[] =>
-  mergeMatches([...findSecrets(text), ...matchesOf(ACCESS_TOKEN, text), ...matchesOf(WALLET_KEY, text)])
+  mergeMatches([
+    ...findSecrets(text),
+    ...[ACCESS_TOKEN, WALLET_KEY, NAMED_KEY].flatMap((pattern) => matchesOf(pattern, text)),
+  ])
 
 /** All that must not leave this computer. */
 export const findAllSecrets = (text: string): SecretMatch[] =>

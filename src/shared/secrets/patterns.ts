@@ -150,3 +150,23 @@ export const ACCESS_TOKEN = row(
   'токен доступа',
   new RegExp(String.raw`(?:\b|(?<=\\[nrt]|bot|Key ?= ?))(?:${TOKEN_FORMS.map(({ source }) => source).join('|')})`, 'g'),
 )
+
+/** Mere words, perhaps with a version, are what code calls something: `STORAGE_KEY = 'todo-list-v2'`. */
+const NO_NAME = String.raw`(?![A-Za-z][A-Za-z._:/-]*\d{0,4}["'\x60\\])`
+
+/**
+ * Of any form, as most services give them, known by the name before it: in the settings of agents' servers, which people show
+ * when they ask for help, and in code. Not the name of a variable or file that has the key. Private ones have forms of their own.
+ */
+export const NAMED_KEY = row(
+  'named-key',
+  'ключ',
+  new RegExp(
+    [
+      '(?:(?<!PRIVATE_)KEY|TOKEN|SECRET|CREDENTIALS|[Tt]oken|(?:[Aa]pi|[Aa]ccess|[Ss]ecret)[_-]?[Kk]ey)',
+      String.raw`(?:\\{0,3}["'])?\]?\s{0,9}(?:=>?|[:,])\s{0,9}\\{0,3}["'\x60]`,
+      String.raw`(?![$%{<~./])${NO_NAME}(?=[^\s"'\x60\\]{0,99}\d)[^\s"'\x60\\]{16}[^\s"'\x60\\]*`,
+    ].join(''),
+    'g',
+  ),
+)

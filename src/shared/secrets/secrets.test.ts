@@ -391,8 +391,25 @@ test.each([
   'gh --token "$TOKEN" --max-tokens 128000, --password string  your password',
   'docker run --user 1000:1000 -u www-data:www-data',
   'git push -u git@github.com:anna/app2.git',
+  `"env": { "TAVILY_API_KEY": "\${TAVILY_API_KEY_2}", "GOOGLE_APPLICATION_CREDENTIALS": "./account-2024-06.json" }`,
+  "const STORAGE_KEY = 'todo-list/filters-v2', queryKey: ['orders-of-customer-1024-by-date']",
 ])('what only deals with passwords stays: %s', (text) => {
   expect(maskSecrets(text)).toBe(text)
+})
+
+test.each([
+  ['{"mcpServers":{"tavily":{"env":{"TAVILY_API_', 'KEY":"tvly-dev-aB3dE5fG7hJ9kL2m', '"}}}}'],
+  [String.raw`"text":"{\"env\":{\"NETLIFY_`, String.raw`TOKEN\":\"nfp_aB3dE5fG7hJ9kL2m`, String.raw`\"}}"`],
+  ['"headers": { "X-', 'Api-Key": "aB3dE5fG7hJ9kL2m', '" }'],
+  ['"args": ["--', 'api-key", "aB3dE5fG7hJ9kL2m', '"]'],
+  ['env = { "EXA_', 'KEY" = "1f0c7a52-9d3e-4b61-8c2f-5a7e9b0d4c13', '" }'],
+  ['os.environ["RESEND_API_', `KEY"] = "re_aB3dE5fG_7hJ9kL2m`, '"'],
+  ['new Client({ ', "accessKey: 'aB3dE5fG7hJ9kL2m", "' })"],
+  // Broken between two words, as programs show it in a narrow pane.
+  ['"TAVILY_API_', 'KEY":\n    "tvly-dev-aB3dE5fG7hJ9kL2m', '"'],
+])('a key of any form is hidden behind its name: %s%s', (before, key, after) => {
+  expect(maskSecrets(before + key + after)).toMatch(/^[^•]+•+[^•]+$/)
+  expect(findAllSecrets(before + key + after)).toMatchObject([{ start: before.length, value: key }])
 })
 
 test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
@@ -403,7 +420,7 @@ test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
   },
 )
 
-test.each(['password=', 'KEY ', 'SECRET', 'пароль для ', 'PASS="a b c', ' --a-a-token ', ' -u a.'])(
+test.each(['password=', 'KEY ', 'SECRET', 'пароль для ', 'PASS="a b c', ' --a-a-token ', ' -u a.', 'TOKEN:"a'])(
   'a megabyte of "%s" does not hold up the search for passwords',
   (piece) => {
     const text = `${piece.repeat(1_000_000 / piece.length)} и password=hunter22`
