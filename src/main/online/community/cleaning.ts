@@ -37,8 +37,21 @@ export function cleanSuggestion(value: unknown): string {
     .trim()
 }
 
+/** On Windows, programs write a path in other ways too: with slashes, as Node.js and Git Bash do, or escaped, as in JSON. */
+function spellingsOf(path: string): string[] {
+  const [, drive, folders] = /^([A-Za-z]):(\\.+)/.exec(path) ?? []
+  if (!drive || !folders) return [path]
+  const slashed = folders.replaceAll('\\', '/')
+  return [path, path.replaceAll('\\', '\\\\'), `${drive}:${slashed}`, `/${drive.toLowerCase()}${slashed}`]
+}
+
 /** What hides secrets and the traces of this computer in all that leaves it. */
-export function createCleaner(localWords: LocalWords) {
+export function createCleaner(wordsOfComputer: LocalWords) {
+  const localWords: LocalWords = () => {
+    const { paths, user } = wordsOfComputer()
+    return { paths: paths.flatMap(spellingsOf), user }
+  }
+
   /** A user "art" may still write "start". */
   const hideUser = (dirty: string, user: string) => {
     if (user.length < 3 || SHARED_NAMES.has(user.toLowerCase())) return dirty

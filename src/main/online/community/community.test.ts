@@ -243,6 +243,16 @@ test.each([
   expect(clean(`${user} не видит кнопку`)).toBe(sent)
 })
 
+test.each([
+  String.raw`C:\Users\Анна Котова`,
+  String.raw`{"cwd":"C:\\Users\\Анна Котова"}`,
+  'file:///C:/Users/Анна Котова',
+  '/mnt/c/Users/Анна Котова',
+])('of "%s" a message tells no name', (text) => {
+  const { clean } = createCleaner(() => ({ paths: [String.raw`C:\Users\Анна Котова`], user: 'anna' }))
+  expect(clean(text)).not.toMatch(/Анна|Котова/)
+})
+
 test('a suggestion is plain text', () => {
   expect(cleanSuggestion('\x1b[31mls\r\n\tcat\x1b]0;title\x07\u202e ')).toBe('ls\n  cat')
   expect(cleanSuggestion('a'.repeat(5000))).toHaveLength(4000)
