@@ -170,6 +170,16 @@ test('what is typed into a note that was just opened comes after its text', asyn
   expect(screen.getByRole<HTMLTextAreaElement>('textbox').selectionStart).toBe(8)
 })
 
+test('notes that were written elsewhere are listed when the user comes back to the window', async () => {
+  const names: string[] = []
+  const notes = () => names.map((name) => ({ name, links: [], updatedAt: 1 }))
+  fakeBridge({ memoryList: async () => ({ exists: true, notes: notes() }) })
+  await renderPage(<MemoryPanel workspace={workspace('w', '')} />)
+  names.push('План')
+  await act(async () => void fireEvent.focus(window))
+  expect(screen.getByRole('button', { name: 'План' })).toBeTruthy()
+})
+
 test('the return screen orders workspaces and panes by what they need of the user', async () => {
   const workspaces = [
     workspace('quiet', 'xy'),

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
-import { Button, IconButton, TextEntry, tip, useFocusBack } from '#pages/kit/ui'
+import { Button, IconButton, onReturn, TextEntry, tip, useFocusBack } from '#pages/kit/ui'
 import { useWorkspaceStatus } from '#pages/model/statuses'
 import { letterOf } from '#shared/window/keys'
 import type { Workspace } from '#shared/window/state'
@@ -56,6 +56,7 @@ function Notes({ workspace }: { workspace: Workspace }) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an agent that has finished may have written notes
   useEffect(() => void editor.follow(), [editor, finishedAt])
+  useEffect(() => onReturn(editor.follow), [editor])
 
   useEffect(() => {
     // A window that closes unmounts nothing.
