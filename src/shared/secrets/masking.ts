@@ -1,5 +1,6 @@
 import { findPasswords } from './passwords.ts'
-import { ACCESS_TOKEN, NAMED_KEY, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
+import { ACCESS_TOKEN, NAMED_KEY, SECRET_PATTERNS, type SecretPattern, SQL_PASSWORD } from './patterns.ts'
+import { passwordsOfServers } from './servers.ts'
 import { WALLET_KEY } from './wallets.ts'
 
 const DOT = '•'
@@ -54,12 +55,23 @@ export const matchesOf = ({ id, title, re }: Pick<SecretPattern, 'id' | 'title' 
 export const findKnownForms = (text: string): SecretMatch[] =>
   mergeMatches([
     ...findSecrets(text),
-    ...[ACCESS_TOKEN, WALLET_KEY, NAMED_KEY].flatMap((pattern) => matchesOf(pattern, text)),
+    ...[ACCESS_TOKEN, WALLET_KEY, NAMED_KEY, SQL_PASSWORD].flatMap((pattern) => matchesOf(pattern, text)),
   ])
+
+/** «Зайди на 185.22.11.9, root / …»: so people write to their agents. */
+function findLogins(text: string): SecretMatch[] {
+  const found: SecretMatch[] = []
+  for (const value of passwordsOfServers(text)) {
+    for (let start = text.indexOf(value); start >= 0; start = text.indexOf(value, start + value.length)) {
+      found.push({ id: 'password', title: 'пароль', start, end: start + value.length, value })
+    }
+  }
+  return found
+}
 
 /** All that must not leave this computer. */
 export const findAllSecrets = (text: string): SecretMatch[] =>
-  mergeMatches([...findKnownForms(text), ...findPasswords(text)])
+  mergeMatches([...findKnownForms(text), ...findPasswords(text), ...findLogins(text)])
 
 /** The number of bullets gives only a rough idea of the secret's length. */
 const bullets = (value: string): string => DOT.repeat(Math.min(Math.max(4, Math.round(value.length / 3)), 12))

@@ -170,3 +170,10 @@ export const NAMED_KEY = row(
     'g',
   ),
 )
+
+/** As databases are given one for a user. */
+export const SQL_PASSWORD = row(
+  'sql-password',
+  'пароль',
+  /\b(?:identified(?: with \S{1,40})? by|(?:with|login|encrypted|(?:user|role) \S{1,60}) password)\s{1,9}(["'])(?![$%{<:?])[^"'\n]{4,99}\1/gi,
+)

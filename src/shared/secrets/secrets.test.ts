@@ -391,10 +391,24 @@ test.each([
   'gh --token "$TOKEN" --max-tokens 128000, --password string  your password',
   'docker run --user 1000:1000 -u www-data:www-data',
   'git push -u git@github.com:anna/app2.git',
+  'На 185.22.11.9 стоит Node20, сайт http://185.22.11.9:3000/a1.html, вход для root закрыт',
+  "CREATE USER shop WITH PASSWORD '$1'; ALTER USER shop WITH PASSWORD '{password}'",
   `"env": { "TAVILY_API_KEY": "\${TAVILY_API_KEY_2}", "GOOGLE_APPLICATION_CREDENTIALS": "./account-2024-06.json" }`,
   "const STORAGE_KEY = 'todo-list/filters-v2', queryKey: ['orders-of-customer-1024-by-date']",
 ])('what only deals with passwords stays: %s', (text) => {
   expect(maskSecrets(text)).toBe(text)
+})
+
+test.each([
+  // As people write it to their agents, whose panes they show.
+  ['Зайди на 185.22.11.9, root / ', 'Qw7kLm92', ', и обнови сайт'],
+  ['Сервер shop.ru, логин anna, пароль ', 'Qw7kLm92', ''],
+  ['mysql -h 185.22.11.9 -u root -p', 'Qw7kLm92', ' shop'],
+  ['ALTER USER shop ', "WITH PASSWORD 'Zima2024'", ';'],
+  [`psql -c "create `, "user shop password 'correct horse'", '"'],
+  [`CREATE USER 'shop'@'%' `, 'IDENTIFIED WITH caching_sha2_password BY "Zima2024"', ';'],
+])('the password to a server or database is hidden: %s%s', (before, hidden, after) => {
+  expect(findAllSecrets(before + hidden + after)).toMatchObject([{ start: before.length, value: hidden }])
 })
 
 test.each([
