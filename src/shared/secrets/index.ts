@@ -11,6 +11,7 @@ export {
 export {
   findAllSecrets,
   findKnownForms,
+  findLogins,
   findSecrets,
   maskSecrets,
   maskText,

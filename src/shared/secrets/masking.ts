@@ -59,7 +59,7 @@ export const findKnownForms = (text: string): SecretMatch[] =>
   ])
 
 /** «Зайди на 185.22.11.9, root / …»: so people write to their agents. */
-function findLogins(text: string): SecretMatch[] {
+export function findLogins(text: string): SecretMatch[] {
   const found: SecretMatch[] = []
   for (const value of passwordsOfServers(text)) {
     for (let start = text.indexOf(value); start >= 0; start = text.indexOf(value, start + value.length)) {

@@ -1,4 +1,4 @@
-import { findKnownForms, findPasswords, findPaths, type SecretMatch } from '#shared/secrets'
+import { findKnownForms, findLogins, findPasswords, findPaths, type SecretMatch } from '#shared/secrets'
 
 // A terminal shows long words in pieces, one below the other, where no pattern finds the whole.
 
@@ -116,12 +116,20 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
       width = isBroken ? Math.max(width, piece.end) : 0
       return { piece, at, end: at + piece.text.length }
     })
-    for (const match of [...findKnownForms(joined).filter(isLikely), ...findPaths(joined, localPaths)]) {
+    const secrets = [...findKnownForms(joined).filter(isLikely), ...findLogins(joined)]
+    for (const match of [...secrets, ...findPaths(joined, localPaths)]) {
       const parts = places.filter(({ at, end }) => at < match.end && end > match.start)
       // What stands in one row is found there.
       if (parts.length < 2) continue
       for (const { piece, at, end } of parts) {
         hide(piece, Math.max(match.start, at) - at, Math.min(match.end, end) - at)
+      }
+    }
+    // Broken between words, a password stands whole in the row below the address of its server.
+    for (const { value } of findLogins(pieces.map(({ text }) => text).join(' '))) {
+      for (const piece of pieces) {
+        const start = piece.text.indexOf(value)
+        if (start >= 0) hide(piece, start, start + value.length)
       }
     }
   }
