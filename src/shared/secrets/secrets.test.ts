@@ -391,6 +391,8 @@ test.each([
   'gh --token "$TOKEN" --max-tokens 128000, --password string  your password',
   'docker run --user 1000:1000 -u www-data:www-data',
   'git push -u git@github.com:anna/app2.git',
+  "for name in ('DB_PASSWORD', 'DB_HOST'): check(name)",
+  'Пароль SHA256, пароль из 8 символов, пароль 2024 года, пароль <PASS1>, пароль $PASS1',
   'На 185.22.11.9 стоит Node20, сайт http://185.22.11.9:3000/a1.html, вход для root закрыт',
   "CREATE USER shop WITH PASSWORD '$1'; ALTER USER shop WITH PASSWORD '{password}'",
   `"env": { "TAVILY_API_KEY": "\${TAVILY_API_KEY_2}", "GOOGLE_APPLICATION_CREDENTIALS": "./account-2024-06.json" }`,
@@ -407,7 +409,11 @@ test.each([
   ['ALTER USER shop ', "WITH PASSWORD 'Zima2024'", ';'],
   [`psql -c "create `, "user shop password 'correct horse'", '"'],
   [`CREATE USER 'shop'@'%' `, 'IDENTIFIED WITH caching_sha2_password BY "Zima2024"', ';'],
-])('the password to a server or database is hidden: %s%s', (before, hidden, after) => {
+  [`define('DB_`, `PASSWORD', 'zimaleto'`, ');'],
+  ['#define WIFI_SSID "home"\n', '#define WIFI_PASSWORD "zimaleto"', '\n'],
+  ['Зайди в админку, логин admin, пароль ', 'Zima2024', ', и добавь товар'],
+  ['Пароль - ', 'q1w2e3r4', ''],
+])('a password is hidden where it is given to a person, a program or a database: %s%s', (before, hidden, after) => {
   expect(findAllSecrets(before + hidden + after)).toMatchObject([{ start: before.length, value: hidden }])
 })
 

@@ -32,6 +32,7 @@ test.each([
   ['a card between two groups', ['Оплатите картой: 4111 1111', '1111 1111, срок 12/30'], '1111'],
   ['a card within a group', ['Оплатите картой: 4111 1111 11', '11 1111'], '1111'],
   ['the password to a server', ['❯ Зайди на 185.22.11.9, root /', '  aB3xK92m, и обнови'], 'aB3'],
+  ['a password in a sentence', ['❯ Войди в админку, логин admin, пароль', '  aB3xK92m, и добавь товар'], 'aB3'],
   ['a broken password to a server', ['❯ Зайди на 185.22.11.9, root / aB3', '  xK92m, и обнови'], 'xK9'],
   ['a path in the home folder', ['Ошибка в файле: file:///home/a', 'nn/secret/x.ts'], 'nn'],
   ['a private address', ['сервер слушает по адресу 192.168', '.17.25'], '17'],

@@ -1,4 +1,12 @@
-import { findKnownForms, findLogins, findPasswords, findPaths, type SecretMatch } from '#shared/secrets'
+import {
+  findAllSecrets,
+  findKnownForms,
+  findLogins,
+  findPasswords,
+  findPaths,
+  maskSecrets,
+  type SecretMatch,
+} from '#shared/secrets'
 
 // A terminal shows long words in pieces, one below the other, where no pattern finds the whole.
 
@@ -125,11 +133,11 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
         hide(piece, Math.max(match.start, at) - at, Math.min(match.end, end) - at)
       }
     }
-    // Broken between words, a password stands whole in the row below the address of its server.
-    for (const { value } of findLogins(pieces.map(({ text }) => text).join(' '))) {
-      for (const piece of pieces) {
+    // Broken between words, a password stands whole in the row below what tells that it is one.
+    for (const { id, value } of findAllSecrets(pieces.map(({ text }) => text).join(' '))) {
+      for (const piece of id.endsWith('password') ? pieces : []) {
         const start = piece.text.indexOf(value)
-        if (start >= 0) hide(piece, start, start + value.length)
+        if (start >= 0 && maskSecrets(piece.text).includes(value)) hide(piece, start, start + value.length)
       }
     }
   }
