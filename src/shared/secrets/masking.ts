@@ -1,5 +1,5 @@
 import { findPasswords } from './passwords.ts'
-import { ACCESS_TOKEN, GIVEN_PASSWORDS, NAMED_KEY, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
+import { ACCESS_TOKEN, GIVEN_KEY, GIVEN_PASSWORDS, NAMED_KEY, SECRET_PATTERNS, type SecretPattern } from './patterns.ts'
 import { passwordsOfServers } from './servers.ts'
 import { WALLET_KEY } from './wallets.ts'
 
@@ -55,7 +55,9 @@ export const matchesOf = ({ id, title, re }: Pick<SecretPattern, 'id' | 'title' 
 export const findKnownForms = (text: string): SecretMatch[] =>
   mergeMatches([
     ...findSecrets(text),
-    ...[ACCESS_TOKEN, WALLET_KEY, NAMED_KEY, ...GIVEN_PASSWORDS].flatMap((pattern) => matchesOf(pattern, text)),
+    ...[ACCESS_TOKEN, WALLET_KEY, NAMED_KEY, GIVEN_KEY, ...GIVEN_PASSWORDS].flatMap((pattern) =>
+      matchesOf(pattern, text),
+    ),
   ])
 
 /** «Зайди на 185.22.11.9, root / …»: so people write to their agents. */

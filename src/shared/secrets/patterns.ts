@@ -182,3 +182,17 @@ const PASSWORD_PLACES = [
 ]
 
 export const GIVEN_PASSWORDS = PASSWORD_PLACES.map((re) => row('given-password', 'пароль', re))
+
+/** «Вот ключ от Tavily: …»: so people hand it to their agents. */
+export const GIVEN_KEY = row(
+  'given-key',
+  'ключ',
+  new RegExp(
+    [
+      // Before the name is looked for, so that few places are left for that.
+      String.raw`(?=[\w.~+/=:-]{16})(?<=(?<!\p{L})(?:[Тт]окен|[Кк]люч)(?: (?:(?:от|для|к) )?[\p{L}\d.-]{1,20}){0,2}(?: ?[-–—:])? {1,9}["'\x60«]?)`,
+      String.raw`(?![$%{<./]|https?:|[A-Za-z][A-Za-z._-]*\d{0,4}(?![\w~+/=-]))(?=\S{0,99}\d)(?=\S{0,40}[A-Za-z])[\w.~+/=:-]{16,}`,
+    ].join(''),
+    'gu',
+  ),
+)

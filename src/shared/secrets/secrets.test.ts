@@ -392,6 +392,7 @@ test.each([
   'docker run --user 1000:1000 -u www-data:www-data',
   'git push -u git@github.com:anna/app2.git',
   "for name in ('DB_PASSWORD', 'DB_HOST'): check(name)",
+  'Ключ от https://docs.tavily.com/v1/keys, ключ ssh-ed25519, ключ storage-todo-list-v2, токен стоит 0.0000000001234 доллара',
   'Пароль SHA256, пароль из 8 символов, пароль 2024 года, пароль <PASS1>, пароль $PASS1',
   'На 185.22.11.9 стоит Node20, сайт http://185.22.11.9:3000/a1.html, вход для root закрыт',
   "CREATE USER shop WITH PASSWORD '$1'; ALTER USER shop WITH PASSWORD '{password}'",
@@ -413,9 +414,14 @@ test.each([
   ['#define WIFI_SSID "home"\n', '#define WIFI_PASSWORD "zimaleto"', '\n'],
   ['Зайди в админку, логин admin, пароль ', 'Zima2024', ', и добавь товар'],
   ['Пароль - ', 'q1w2e3r4', ''],
-])('a password is hidden where it is given to a person, a program or a database: %s%s', (before, hidden, after) => {
-  expect(findAllSecrets(before + hidden + after)).toMatchObject([{ start: before.length, value: hidden }])
-})
+  ['Вот ключ от Tavily: ', 'tvly-dev-aB3dE5fG7hJ9kL2m', ', подключи поиск'],
+  ['API-ключ ', 'aB3dE5fG7hJ9kL2m', ' не подходит'],
+])(
+  'a password or key is hidden where it is given to a person, a program or a database: %s%s',
+  (before, hidden, after) => {
+    expect(findAllSecrets(before + hidden + after)).toMatchObject([{ start: before.length, value: hidden }])
+  },
+)
 
 test.each([
   ['{"mcpServers":{"tavily":{"env":{"TAVILY_API_', 'KEY":"tvly-dev-aB3dE5fG7hJ9kL2m', '"}}}}'],
@@ -440,13 +446,20 @@ test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
   },
 )
 
-test.each(['password=', 'KEY ', 'SECRET', 'пароль для ', 'PASS="a b c', ' --a-a-token ', ' -u a.', 'TOKEN:"a'])(
-  'a megabyte of "%s" does not hold up the search for passwords',
-  (piece) => {
-    const text = `${piece.repeat(1_000_000 / piece.length)} и password=hunter22`
-    expect(findAllSecrets(text).at(-1)?.value).toBe('hunter22')
-  },
-)
+test.each([
+  'password=',
+  'KEY ',
+  'SECRET',
+  'пароль для ',
+  'PASS="a b c',
+  ' --a-a-token ',
+  ' -u a.',
+  'TOKEN:"a',
+  'ключ от ',
+])('a megabyte of "%s" does not hold up the search for passwords', (piece) => {
+  const text = `${piece.repeat(1_000_000 / piece.length)} и password=hunter22`
+  expect(findAllSecrets(text).at(-1)?.value).toBe('hunter22')
+})
 
 test.each([
   ['"env": { "BRAVE_API_KEY": "BSAq3fK29vPq8" }', '"env": { "BRAVE_API_KEY": "$BRAVE_API_KEY" }'],
