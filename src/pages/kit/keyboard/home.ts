@@ -283,12 +283,17 @@ function beforeKey(event: KeyboardEvent): void {
   lettered = isForPane(event) ? keyboardPlace() : null
 }
 
+/** After a while the user has long typed that anew, as when the pane is shown in another window. */
+function earlyText(paneId: string): string {
+  const typed = early.get(paneId)
+  return typed && isFresh(typed.at) ? typed.text : ''
+}
+
 /** For a pane that is drawn now, whether the user is still there or not. */
 export function takeEarlyText(paneId: string): string {
-  const typed = early.get(paneId)
+  const text = earlyText(paneId)
   early.delete(paneId)
-  // After a while he has long typed that anew.
-  return typed && isFresh(typed.at) ? typed.text : ''
+  return text
 }
 
 /** What is typed as soon as the user has opened a pane is for it. */
@@ -305,8 +310,7 @@ function withKey(text: string, event: KeyboardEvent): string {
 function onKey(event: KeyboardEvent): void {
   if (event.key === 'Tab') pressed = new WeakSet()
   if (!home && coming && !coming.strays && isNowhere()) {
-    const before = early.get(coming.paneId)?.text ?? ''
-    early.set(coming.paneId, { text: withKey(before, event), at: performance.now() })
+    early.set(coming.paneId, { text: withKey(earlyText(coming.paneId), event), at: performance.now() })
   }
   if (!bringsText(event) || isTextOrphaned()) return
   const letter = isLetter(event) ? event.key : undefined

@@ -199,6 +199,11 @@ test('what is typed for a new pane before it is drawn reaches it, unless it came
   for (const act of [() => void vi.advanceTimersByTime(REST_MS + 1), () => void press('c', { ctrlKey: true })]) {
     expect(open(`left by ${act}`, ['r', 'm', 'Enter'], act)).toEqual(['', 'two'])
   }
+  const typeLater = () => {
+    vi.advanceTimersByTime(REST_MS + 1)
+    press('l')
+  }
+  expect(open('typed for anew', ['r', 'm', 'Enter'], typeLater)).toEqual(['l', 'two'])
   find('#one textarea').focus()
   press('a')
   expect(open('strange', ['b', 'Enter'])).toEqual(['', undefined])
