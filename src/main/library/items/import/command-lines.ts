@@ -124,7 +124,7 @@ function skillLine(words: readonly string[]): Found {
  * nobody knows. What looks like a variable amid a word is rather a password that he has put in here.
  */
 function asByShell(text: string, beginsWord: boolean): string {
-  const atHome = beginsWord ? text.replace(/^~(?=\/|$)/, () => homedir()) : text
+  const atHome = beginsWord ? text.replace(/^(\w+=)?~(?=\/|$)/, (_, name = '') => name + homedir()) : text
   return atHome
     .replace(/(?<!\\)\$(?:HOME\b|\{HOME\})/g, () => homedir())
     .replace(/(?<![^\s=:/@,."'])\$(?!PWD\b)([A-Z][A-Z\d_]+)\b/g, (_, name) => `\${${name}}`)

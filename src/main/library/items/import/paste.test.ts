@@ -45,6 +45,10 @@ test.each<[string, string[]]>([
   ],
   ['claude mcp add fs -e A=b C=d -- npx pkg', ['claude mcp add: fs = npx pkg {"A":"b","C":"d"}']],
   ['codex mcp add fs --env A=b=c -- npx -y pkg', ['codex mcp add: fs = npx -y pkg {"A":"b=c"}']],
+  [
+    'claude mcp add memory -e FILE=~/memory.json -- npx pkg --dir=~/a',
+    [`claude mcp add: memory = npx pkg --dir=~/a {"FILE":"${homedir()}/memory.json"}`],
+  ],
   ['claude mcp add fs -- npx pkg a#b "#c" # для файлов', ['claude mcp add: fs = npx pkg a#b #c']],
   ['claude mcp add fs -- npx pkg "&&" && claude mcp list', ['claude mcp add: fs = npx pkg &&']],
   ['claude mcp add fs npx -y pkg', ['claude mcp add: fs = npx pkg']],
