@@ -67,11 +67,15 @@ export async function isDamaged(via: 'mcp-add-json' | 'plugin', scope: InstallSc
 /** The name without its marketplace, to compare. */
 export const pluginOf = (id: string): string => (id.split('@', 1)[0] ?? '').toLowerCase()
 
+/** Parts of Claude Code itself, which nobody has installed. */
+const OWN_PLUGIN = '@builtin'
+
 /** The plugins that Claude Code has in a folder. It also lists those of all other projects. */
 export function parsePluginList(output: string, cwd = ''): string[] {
   // Claude Code may have written other lines before its answer.
   const start = output.indexOf('[')
   const entries = onlyObjects(start < 0 ? [] : parsedOrNothing(output.slice(start)))
   const isHere = (project: unknown) => typeof project !== 'string' || (cwd && samePath(project) === samePath(cwd))
-  return entries.flatMap(({ id, projectPath }) => (isHere(projectPath) && idOrNothing(id)) || [])
+  const ids = entries.flatMap(({ id, projectPath }) => (isHere(projectPath) && idOrNothing(id)) || [])
+  return ids.filter((id) => !id.endsWith(OWN_PLUGIN))
 }

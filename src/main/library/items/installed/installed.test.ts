@@ -74,6 +74,7 @@ test('items are found where the agent programs have them, and only where they ar
         { id: 'helper@somewhere', enabled: false },
         { id: 'none@m', projectPath: '/elsewhere' },
         { id: 'here@m', projectPath: '<project>' },
+        { id: 'cc-plugin-privacy@builtin', enabled: true },
       ],
     },
     'project/.claude/settings.json': { enabledPlugins: { 'helper@somewhere': false } },
