@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
@@ -229,6 +229,16 @@ describe.skipIf(missing)('with the real adb', () => {
     await expect(driver.connect()).rejects.toMatchObject({ code: 'human_step', step: /^Разрешите отладку/ })
     phone.allow()
     await vi.waitFor(() => driver.connect())
+  })
+
+  test('a phone that Linux keeps from adb says what to install', async () => {
+    const program = join(folder, 'adb-without-rights')
+    const answer = 'error: insufficient permissions for device: user in plugdev group; are your udev rules wrong?'
+    writeFileSync(program, `#!/bin/sh\necho '${answer}' >&2\nexit 1\n`, { mode: 0o755 })
+    const asked = vi.spyOn(PhoneTools.prototype, 'ensure').mockResolvedValue(program)
+    await expect(driver.connect())
+      .rejects.toMatchObject({ step: /правил udev/ })
+      .finally(() => asked.mockRestore())
   })
 
   test('the screen as text, never an older one', async () => {

@@ -36,6 +36,9 @@ const PNG_SIGNATURE = 0x89
 
 const ALLOW_DEBUGGING =
   'Разрешите отладку на телефоне: в окне «Разрешить отладку по USB?» отметьте «Всегда разрешать» и нажмите «Разрешить»'
+/** Debian 12, for one, has no such rules of its own. */
+const NO_RIGHTS =
+  'Linux не пускает adb к телефону: нет правил udev для Android. Установите их («sudo apt install android-sdk-platform-tools-common», в Arch Linux — пакет android-udev) и подключите кабель заново'
 const NO_ANSWER =
   'Телефон Android не отвечает adb. Проверьте, что включена «Отладка по USB» (Настройки → Для разработчиков)'
 
@@ -137,6 +140,7 @@ export class AndroidPhone implements AndroidDriver {
     const { stdout, stderr } = await adb.run(['get-state'], { timeoutMs: STATE_MS, signal })
     if (stdout.trim() !== 'device') {
       if (/unauthorized/.test(stdout + stderr)) throw new PhoneStepError(ALLOW_DEBUGGING)
+      if (/permissions/.test(stdout + stderr)) throw new PhoneStepError(NO_RIGHTS, ABSENT)
       throw new PhoneStepError(NO_ANSWER, ABSENT)
     }
     const [properties, size] = await Promise.all([
