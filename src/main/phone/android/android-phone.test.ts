@@ -255,11 +255,14 @@ describe.skipIf(missing)('with the real adb', () => {
     expect((await driver.apps()).map(({ id }) => id)).toEqual(['org.demo.a', 'org.demo.b'])
     expect(await driver.currentApp()).toBe('org.demo.app')
     await expect(driver.screenshot()).rejects.toThrow('снимок экрана не получен')
-    phone.png = await sharp({ create: { width: 1080, height: 2400, channels: 3, background: '#336699' } })
+    const png = await sharp({ create: { width: 1080, height: 2400, channels: 3, background: '#336699' } })
       .png()
       .toBuffer()
     await driver.connect()
-    expect(await driver.screenshot()).toEqual({ png: phone.png, scale: 1 })
+    for (const before of ['', '[Warning] Multiple displays were found, but no display id was specified!\n']) {
+      phone.png = Buffer.concat([Buffer.from(before), png])
+      expect(await driver.screenshot()).toEqual({ png, scale: 1 })
+    }
   })
 
   test('the way from the cable to Wi-Fi', async () => {

@@ -32,7 +32,7 @@ const WINDOWS_MS = 10_000
 const DOUBLE_TAP_MS = 80
 const LONG_PRESS_MS = 900
 const SMALLEST_PNG = 100
-const PNG_SIGNATURE = 0x89
+const PNG_SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 
 const ALLOW_DEBUGGING =
   'Разрешите отладку на телефоне: в окне «Разрешить отладку по USB?» отметьте «Всегда разрешать» и нажмите «Разрешить»'
@@ -219,10 +219,11 @@ export class AndroidPhone implements AndroidDriver {
   }
 
   async screenshot(): Promise<{ png: Buffer; scale: number }> {
-    const png = await this.adb().bytes(['screencap', '-p'])
-    if (png.length < SMALLEST_PNG || png[0] !== PNG_SIGNATURE) {
-      throw new PhoneError('screencap', 'снимок экрана не получен')
-    }
+    const output = await this.adb().bytes(['screencap', '-p'])
+    // A phone with several displays, as one that folds, first warns that it takes one of them.
+    const start = output.indexOf(PNG_SIGNATURE)
+    const png = output.subarray(start)
+    if (start < 0 || png.length < SMALLEST_PNG) throw new PhoneError('screencap', 'снимок экрана не получен')
     const { w } = this.touchUnits
     return { png, scale: w ? pngSize(png).w / w : 1 }
   }
