@@ -861,6 +861,25 @@ it.skipIf(!hasPython)('what a build has made is found where each tool leaves it'
   expect(callScript(asked)).toEqual(made.map(([, , pages, server]) => [pages, server]))
 })
 
+it.skipIf(!hasPython)('a new TanStack Start project gets the program that receives its requests', () => {
+  const project = write(join(folder, 'tanstack'), {
+    'package.json': { scripts: { build: 'vite build' }, dependencies: { '@tanstack/react-start': '1' } },
+    'dist/server/server.js': 'export default { fetch }',
+    'dist/client/assets/a.js': '',
+  })
+  const stubs = 'say=str, run_build=lambda *_: None, shutil=type("", (), {"rmtree": lambda *_, **__: None})'
+  const [, plan] = callScript([
+    `globals().update(${stubs})`,
+    `built_plan("a", ${JSON.stringify(project)}, {"install": "ci || install"})`,
+  ])
+  expect(plan).toMatchObject({
+    runtime: 'node',
+    dockerfile: expect.stringMatching(
+      /^RUN ci \|\| install && npm install -g srvx$[\s\S]*"exec srvx --prod -s \.\.\/client dist\/server\/server\.js"/m,
+    ),
+  })
+})
+
 it.skipIf(!hasPython)('a project whose tools are as old as their hashes is built all the same', () => {
   const builds = ['4.0.3', '^5.0.1'].map((version) => {
     const scripts = { build: `node -e "console.log(require('crypto').createHash('md4').digest().length)"` }
@@ -876,9 +895,7 @@ it.skipIf(!hasPython)('a project whose tools are as old as their hashes is built
 
 it.skipIf(!hasPython)('packages that their developer could only install in spite of each other are installed', () => {
   const npm = 'npm() { case "$*" in *--legacy-peer-deps*) echo installed;; *) return 1;; esac; }'
-  const projects = [{ 'package-lock.json': '' }, { 'a.js': '' }].map((files, at) =>
-    write(join(folder, `peers-${at}`), files),
-  )
+  const projects = ['package-lock.json', 'a.js'].map((file) => write(join(folder, `peers-${file}`), { [file]: '' }))
   for (const install of callScript(projects.map((project) => `node_install(${JSON.stringify(project)})`))) {
     expect(execFileSync('sh', ['-c', `${npm}\n${install}`], { encoding: 'utf8' })).toBe('installed\n')
   }

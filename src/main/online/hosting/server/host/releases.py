@@ -13,10 +13,10 @@ from .commands import ok, run_streamed
 from .containers import container_state, remove_container, stop_container
 from .exposed import closed_addresses, gives_own_folder, hidden_in, told_accounts
 from .output import Failure, say
-from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, read_text, told_clock
+from .projects import BUILD_VARIABLES, PHP_ADVICE, detect, manifest, node_install, read_text, told_clock
 from .proxy import apply_routes, await_certificate
-from .sites import built_server, copy_site, has_own_charset, holds_keys, lost_parts, run_build, served_release
-from .sites import site_folder, site_path, switch_static, unsent_parts
+from .sites import HANDLER, built_server, copy_site, has_own_charset, holds_keys, lost_parts
+from .sites import run_build, served_release, site_folder, site_path, switch_static, unsent_parts
 from .starting import clear_cut_off, drain, end_leftovers, known_kind, start_ready, told_fault, wake
 from .state import app_lock, app_path, check_name, find_app, load_app, published_apps, save_app, write_file
 from .upload import receive_project
@@ -340,7 +340,11 @@ def built_plan(name, source, wishes):
     # The application's image gets packages of its own.
     for packages in ("node_modules", ".pnpm-store"):
         shutil.rmtree(os.path.join(source, packages), ignore_errors=True)
-    return detect(source, {**wishes, "start": "node " + shlex.quote(server)})
+    wishes = {**wishes, "start": "node " + shlex.quote(server)}
+    if server == HANDLER:
+        wishes["install"] = (wishes.get("install") or node_install(source)) + " && npm install -g srvx"
+        wishes["start"] = "srvx --prod -s ../client " + server
+    return detect(source, wishes)
 
 
 def publish(record, release, folder):

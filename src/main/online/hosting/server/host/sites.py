@@ -27,6 +27,9 @@ BUILT_FOLDERS = ("dist", "build", "out", "_site", "dist/spa")
 SHARED_FOLDERS = (".output/public", "public")
 # What Nuxt, SvelteKit and Astro make when the site needs a server.
 SERVERS = (".output/server/index.mjs", "build/index.js", "dist/server/entry.mjs")
+# What TanStack Start makes only answers requests, and another program has to receive them.
+HANDLER = "dist/server/server.js"
+TANSTACK_RE = re.compile("@tanstack/[a-z]+-start")
 # The last are keys of Google's cloud for scripts beside the site: whoever has one may change all data there.
 PRIVATE = ("node_modules", ".git", "yelto.json", ".env", ".env.*", "service*account*.json")
 # Passwords and keys of scripts that lie beside the pages. A program on the server may need them, so they do arrive.
@@ -91,6 +94,8 @@ def built_server(project, plan):
         return os.path.relpath(angular[0], project)
     if output_folder(project) not in (None, *SHARED_FOLDERS):
         return None
+    if has(project, HANDLER) and any(map(TANSTACK_RE.fullmatch, dependencies(read_package(project)))):
+        return HANDLER
     main = os.path.normpath(str(read_package(project).get("main")))
     # One that the build hasn't made may be a tool's settings.
     made = [main] if main.split("/")[0] in BUILT_FOLDERS else []
