@@ -185,6 +185,32 @@ function removeGpu() {
   } as typeof getContext
 }
 
+test.each([true, false])(
+  'a click opens a link though it also brings the keyboard (with a graphics card: %s)',
+  async (hasGpu) => {
+    if (!hasGpu) {
+      await page.addInitScript(removeGpu)
+      await page.reload()
+      await page.evaluate(() => show({}))
+      await programStarts(page)
+    }
+    const link = 'https://site.test/a'
+    await print(page, `\x1b[2J\x1b[H${link}\r\n$ `)
+    await page.evaluate(() => show({ active: false }))
+    await drawn(page)
+    const { x, y } = (await page.locator('.xterm-screen').boundingBox())!
+    const pointer = page.locator('.xterm-cursor-pointer')
+    await page.mouse.move(x + 60, y + 5)
+    await expect.poll(() => pointer.count(), LIMIT).toBe(1)
+    await page.mouse.down()
+    // Nobody lets go of the button before the terminal has shown that it has the keyboard.
+    await drawn(page)
+    await expect.poll(() => pointer.count(), LIMIT).toBe(1)
+    await page.mouse.up()
+    await expect.poll(() => page.evaluate(() => main.opened), LIMIT).toEqual([link])
+  },
+)
+
 test('without a graphics card a cursor of each shape blinks, nothing is animated, and no letters are drawn for it', async () => {
   await page.addInitScript(removeGpu)
   await page.reload()

@@ -20,6 +20,7 @@ export const main = {
   acked: 0,
   watched: [] as string[],
   submitted: [] as string[],
+  opened: [] as string[],
 
   print(paneId: string, data: string): void {
     const seq = (sent.get(paneId) ?? 0) + data.length
@@ -67,6 +68,9 @@ globalThis.yelto = quietBridge({
   clipboardRead: async () => main.clipboard,
   clipboardReadImage: async () => null,
   pathForFile: (file) => file.name,
+  async openExternal(url) {
+    main.opened.push(url)
+  },
   async clipboardWrite(text) {
     main.clipboard = text
   },

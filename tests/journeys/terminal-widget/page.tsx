@@ -12,17 +12,30 @@ interface Place {
   side: 'left' | 'right' | 'none'
   width: number
   visible: boolean
+  active: boolean
 }
 
-const START: Place = { pane: { id: 'p1', title: 'Терминал', agent: 'shell' }, side: 'left', width: 800, visible: true }
+const START: Place = {
+  pane: { id: 'p1', title: 'Терминал', agent: 'shell' },
+  side: 'left',
+  width: 800,
+  visible: true,
+  active: true,
+}
 
 function TestPage() {
   const [place, setPlace] = useState<Place | undefined>()
-  Object.assign(globalThis, {
-    main,
-    show: (change: Partial<Place>) => setPlace((before) => ({ ...START, ...before, ...change })),
-  })
-  const slot = place && <TerminalSlot pane={place.pane} cwd="/work" workspaceId="w1" active onFocus={() => {}} />
+  const show = (change: Partial<Place>) => setPlace((before) => ({ ...START, ...before, ...change }))
+  Object.assign(globalThis, { main, show })
+  const slot = place && (
+    <TerminalSlot
+      pane={place.pane}
+      cwd="/work"
+      workspaceId="w1"
+      active={place.active}
+      onFocus={() => show({ active: true })}
+    />
+  )
   const box = { width: place?.width, height: 500, display: 'flex' }
   return (
     <WorkspaceVisibility value={place?.visible ?? true}>

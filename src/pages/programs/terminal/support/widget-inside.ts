@@ -1,4 +1,4 @@
-import type { Terminal } from '@xterm/xterm'
+import type { ILink, Terminal } from '@xterm/xterm'
 
 // Everything that terminals use of the widget beyond its public interface. A new version may change any of it:
 // each function tests what it finds, and the widget's own journey fails when something is missing.
@@ -75,6 +75,21 @@ export function renderServiceOf(term: Terminal): RenderService | undefined {
     isRecord(service._selectionState) &&
     [service._isPaused, service._needsFullRefresh, service._needsSelectionRefresh].every((v) => typeof v === 'boolean')
   return fits ? (service as unknown as RenderService) : undefined
+}
+
+interface FoundLink {
+  link: ILink
+}
+
+/** What finds the link under the pointer, and opens the one on which the button was pressed and let go. */
+interface Linkifier {
+  readonly _currentLink?: FoundLink
+  _mouseDownLink?: FoundLink
+}
+
+export function linkifierOf(term: Terminal): Linkifier | undefined {
+  const { linkifier } = coreOf(term)
+  return isRecord(linkifier) && typeof linkifier._handleMouseDown === 'function' ? linkifier : undefined
 }
 
 /** What was written and is not parsed yet. */
