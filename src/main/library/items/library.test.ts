@@ -79,19 +79,23 @@ test('two services never share a key, and each keeps its own until its last plac
   expect([keyFor('demo'), keyFor('other')]).toEqual([undefined, 'tok-other'])
 })
 
-test('two services that are installed at the same time share no key either', async () => {
+test.each([
+  ['two services', ['demo', 'other']],
+  // Whose download has held up the first as long as the second.
+  ['one service for two projects', ['demo', 'demo']],
+])('%s that are installed at the same time share no key either', async (_, ids) => {
   const { agents, keys, install } = openLibrary([remote('demo'), remote('other')])
   const second = join(agents.home, 'second')
   mkdirSync(second)
-  const places = { demo: agents.project, other: second }
+  const places = [agents.project, second]
   await Promise.all(
-    Object.entries(places).map(([id, cwd]) =>
-      install({ itemId: `mcp:test/${id}`, scope: 'project', cwd, inputs: { authorization: `tok-${id}` } }),
+    places.map((cwd, at) =>
+      install({ itemId: `mcp:test/${ids[at]}`, scope: 'project', cwd, inputs: { authorization: `tok-${at}` } }),
     ),
   )
-  for (const [id, cwd] of Object.entries(places)) {
+  for (const [at, cwd] of places.entries()) {
     const [, variable = ''] = /\$\{(.+?)\}/.exec(readFileSync(join(cwd, '.mcp.json'), 'utf8')) ?? []
-    expect(keys.storedSecretEnv()[variable]).toBe(`tok-${id}`)
+    expect(keys.storedSecretEnv()[variable]).toBe(`tok-${at}`)
   }
 })
 

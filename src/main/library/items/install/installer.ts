@@ -59,12 +59,12 @@ export function createInstaller(deps: InstallerDeps) {
   const { log, skills, keys } = deps
   const running = new Map<string, Set<AbortController>>()
   /** The variables of the installs under way: their keys are stored only at the end. */
-  const promised = new Map<AbortSignal, { itemId: string; names: readonly string[] }>()
+  const promised = new Map<AbortSignal, { itemId: string; env: Readonly<Record<string, string>> }>()
   const knownKeys = {
-    storedSecretEnv: keys.storedSecretEnv,
+    storedSecretEnv: (): Record<string, string> =>
+      Object.assign({}, keys.storedSecretEnv(), ...[...promised.values()].map(({ env }) => env)),
     isOthers: (id: string, name: string): boolean =>
-      keys.isOthers(id, name) ||
-      [...promised.values()].some(({ itemId, names }) => itemId !== id && names.includes(name)),
+      keys.isOthers(id, name) || [...promised.values()].some(({ itemId, env }) => itemId !== id && name in env),
   }
   const ensureMarketplace = createMarketplace(log)
 
@@ -140,7 +140,7 @@ export function createInstaller(deps: InstallerDeps) {
     const env = serverEnv(item, inputs, variableOf)
     const taken = takenVariable(item, env, knownKeys)
     if (taken) throw new Refusal('failed', `Ключ с именем ${taken} уже хранится для другой позиции каталога.`)
-    promised.set(signal, { itemId: item.id, names: Object.keys(env) })
+    promised.set(signal, { itemId: item.id, env })
     const secrets = Object.values(secretEnv(item, inputs))
     const hide = (text: string) => redactText(text, secrets)
     const run = (args: readonly string[], onLine = (line: string) => report('run', hide(line))) =>
