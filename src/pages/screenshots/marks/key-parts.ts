@@ -55,6 +55,18 @@ type Place = Pick<SecretMatch, 'start' | 'end'>
 
 const meet = (one: Place, other: Place): boolean => one.start < other.end && one.end > other.start
 
+/** A password behind its name in which the recogniser sees a blank. */
+function isParted(line: string, left: Place, right: Place): boolean {
+  const parts = [left, right].map(({ start, end }) => line.slice(start, end))
+  return (
+    line.slice(left.end, right.start) === ' ' &&
+    // As in `key = new Uint8Array()`, or signs between names.
+    !/^\p{Ll}{2,}$/u.test(parts[0]!) &&
+    parts.every((part) => /[\p{L}\d]/u.test(part)) &&
+    isLabelled(parts.join(''), line.slice(0, left.start))
+  )
+}
+
 const UNKNOWN = { id: 'key-like', title: 'похоже на ключ' }
 
 /**
@@ -71,6 +83,7 @@ export function keyParts(line: string, known: readonly SecretMatch[], afterKey: 
   const areOne = (left: Place, right: Place) => GAP.test(line.slice(left.end, right.start))
   for (const [at, right] of pieces.entries()) {
     const left = pieces[at - 1]
+    if (left && !right.isWord && isParted(line, left, right)) left.hidden = true
     if (left?.hidden && !right.isWord && areOne(left, right)) right.hidden = true
   }
   for (const [at, left] of [...pieces.entries()].reverse()) {
