@@ -28,6 +28,7 @@ test.each<[string, lines: string[], hidden: string[][]]>([
   ['a key for two', ['sk-ant-api03-Km5 U5s25gBSGHDYH5YgoVAC готов'], [['api03-Km5 U5s25gBSGHDYH5YgoVAC']]],
   ['a short one too', ['SMTP_PASSWORD=dve5 Lhtey6tp'], [['dve5 Lhtey6tp']]],
   ['its first letters for a word', ['DB_PASSWORD=Hj 7sd8KKsdl2'], [['Hj 7sd8KKsdl2']]],
+  ['its name for Russian', ['ЗМТР_РА$$=КА28К9840'], [['РА$$=КА28К9840']]],
   ['the underscore of its name', ['ADMIN PASSWORD=Sommer2024!'], [['Sommer2024!']]],
   ['the sides of a colon', ['connect postgres: //app: ViQToaqZG2ej @db.local'], [[': //app: ViQToaqZG2ej @db.local']]],
   ['a colon for nothing', ['вот токен Fh3kd92x и пароль kT7wq2Zd от базы'], [['Fh3kd92x', 'kT7wq2Zd']]],

@@ -5,7 +5,12 @@ import { isKeyLike, keyParts } from './key-parts.ts'
 const READ_AS = 'АВЕКМНОРСТУХаеорсух“”„‘’—'
 const MEANT = `ABEKMHOPCTYXaeopcyx"""''-`
 
-const asMeant = (text: string): string => [...text].map((letter) => MEANT[READ_AS.indexOf(letter)] ?? letter).join('')
+/** As long as the text. */
+const asMeant = (text: string): string =>
+  [...text]
+    .map((letter) => MEANT[READ_AS.indexOf(letter)] ?? letter)
+    .join('')
+    .replaceAll('PA$$', 'PASS')
 
 /** Some kinds again, with the blanks that the recogniser sees beside their signs, or cut off by the edge of a pane. */
 const TORN = [
