@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parseMacOcrOutput } from './mac/output.ts'
-import { bandsOf } from './tesseract/engine.ts'
+import { bandsOf, enlargement } from './tesseract/engine.ts'
 import { linesOf } from './tesseract/lines.ts'
 import { encodeCommand, parseWindowsOcrOutput } from './windows/engine.ts'
 
@@ -92,4 +92,10 @@ test('a large picture is read in bands that cover it', () => {
   expect(bands).toHaveLength(4)
   expect(bands.map(({ top }) => top)).toEqual([0, ...bands.slice(0, -1).map(({ bottom }) => bottom)])
   expect(bandsOf(1920, 1080, 2)).toHaveLength(2)
+})
+
+test('the small text of a large display is enlarged too, as far as time allows', () => {
+  expect(enlargement(1920, 1080)).toBe(2)
+  expect(enlargement(2560, 1440)).toBeGreaterThan(1.5)
+  expect(enlargement(5120, 2880)).toBe(1)
 })

@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { messageOf } from '#shared/base'
+import { clamp, messageOf } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { OcrBlock, OcrResult } from '#shared/screenshots'
 import { failed, msSince, run } from '../result.ts'
@@ -12,9 +12,13 @@ const SPARSE_TEXT = '11'
 /** A second thread of the program only takes time from the first. */
 const ONE_THREAD = { OMP_THREAD_LIMIT: '1' }
 
-/** Text on a screen is half as high as the program likes it. A larger picture is of a display with finer pixels. */
+/** Text on a screen is half as high as the program likes it. */
 const ENLARGED = 2
-const ENLARGED_PIXELS = 3_000_000
+/** More would take too long; so large a picture is mostly of a display with finer pixels. */
+const MOST_PIXELS = 12_000_000
+
+export const enlargement = (width: number, height: number): number =>
+  clamp(Math.sqrt(MOST_PIXELS / (width * height)), 1, ENLARGED)
 
 /** A full screen takes one run of the program 7 s; four side by side take 2. */
 const BAND_PIXELS = 500_000
@@ -44,7 +48,7 @@ export async function recognize(path: string, signal?: AbortSignal): Promise<Ocr
     if (!tesseract) throw new Error('программа tesseract не установлена')
     const { default: sharp } = await import('sharp')
     const { width, height } = await sharp(path).metadata()
-    const factor = width * height > ENLARGED_PIXELS ? 1 : ENLARGED
+    const factor = enlargement(width, height)
 
     const readBand = async ({ top, bottom }: Band): Promise<OcrBlock[]> => {
       const from = Math.max(0, top - OVERLAP)
@@ -52,7 +56,7 @@ export async function recognize(path: string, signal?: AbortSignal): Promise<Ocr
       const input = await sharp(path)
         .extract({ left: 0, top: from, width, height: rows })
         .greyscale()
-        .resize(width * factor, rows * factor, { kernel: 'cubic', fit: 'fill' })
+        .resize(Math.round(width * factor), Math.round(rows * factor), { kernel: 'cubic', fit: 'fill' })
         .png({ compressionLevel: 1 })
         .toBuffer()
       const args = ['stdin', 'stdout', '-l', LANGUAGES, '--psm', SPARSE_TEXT, 'tsv']
