@@ -31,6 +31,7 @@ test.each<[string, lines: string[], hidden: string[][]]>([
   ['its name for Russian', ['ЗМТР_РА$$=КА28К9840'], [['РА$$=КА28К9840']]],
   ['the underscore of its name', ['ADMIN PASSWORD=Sommer2024!'], [['Sommer2024!']]],
   ['the sides of a colon', ['connect postgres: //app: ViQToaqZG2ej @db.local'], [[': //app: ViQToaqZG2ej @db.local']]],
+  ['letters of an address', ['postgresq]://app:GfbF7 WHs|KZ9@db.site.ru'], [['://app:GfbF7 WHs|KZ9@db.site.ru']]],
   ['a colon for nothing', ['вот токен Fh3kd92x и пароль kT7wq2Zd от базы'], [['Fh3kd92x', 'kT7wq2Zd']]],
   ['a whole key', ['Bearer 8рк!6Зсе!6ЭМКпуумпам2т76ум12'], [['8рк!6Зсе!6ЭМКпуумпам2т76ум12']]],
   [
@@ -59,6 +60,7 @@ test.each([
   ],
   [['C:\\Users\\ann', 'ann@example.org', 'нужен токен OAuth2, ключ RS256']],
   [['routerKey: HostingFamilyDeps', 'const password = form.value', '--- PASS: TestLoginForm2', 'Пароль: фохооооо']],
+  [['открой http://localhost:3000 и спроси @anna']],
   [['encryptedKey = new Uint8Array()', 'event.ctrlKey && keepFromBrowser(event)']],
 ])('%j holds no secret', (lines) => {
   expect(hidden(...lines).flat()).toEqual([])

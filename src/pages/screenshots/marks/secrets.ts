@@ -15,7 +15,11 @@ const asMeant = (text: string): string =>
 /** Some kinds again, with the blanks that the recogniser sees beside their signs, or cut off by the edge of a pane. */
 const TORN = [
   { id: 'aws-akid', title: 'AWS access key id', re: /\bA[KR][Il1|]A[A-Z\d]{8,}/g },
-  { id: 'url-cred', title: 'URL с паролем', re: /:\s?\/\/\s?[^\s:@/"']+\s?:\s?[^\s@/"']+\s?@\s?\S+/g },
+  {
+    id: 'url-cred',
+    title: 'URL с паролем',
+    re: /:\s?\/\/\s?[^\s:@/"']+\s?:\s?(?:(?!\d+\s)[^\s@/"']+\s)?[^\s@/"']+\s?@\s?\S+/g,
+  },
   { id: 'telegram', title: 'токен Telegram-бота', re: /\b\d{8,10}\s?:\s?AA\s?[\w-]{20,}/g },
 ]
 
