@@ -270,6 +270,21 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'package.json': vite, 'yarn.lock': '' },
     { install: 'corepack enable && npm_config_ignore_engines=true yarn install' },
   ],
+  ...(
+    [
+      [{ build: 'next build' }, /\nRUN \(.* npx prisma generate \|\| true\) && npm run build\n/],
+      [{}, /\nRUN \(.* npx prisma generate \|\| true\)\n/],
+      [{ build: 'npm run db:client && tsc', 'db:client': 'prisma generate' }, /^(?!.*npx prisma)/s],
+      [{ postinstall: 'prisma generate --no-hints' }, /^(?!.*npx prisma)/s],
+    ] as const
+  ).map(([scripts, steps]): (typeof CASES)[number] => [
+    `Prisma, whose client git ignores, with ${JSON.stringify(scripts)}`,
+    {
+      'package.json': { scripts: { start: 'node a', ...scripts }, devDependencies: { prisma: '7' } },
+      'prisma/schema.prisma': '',
+    },
+    { dockerfile: expect.stringMatching(steps) },
+  ]),
   [
     'SvelteKit, which would refuse photos of a usual size',
     { 'package.json': { devDependencies: { '@sveltejs/kit': '2' } }, 'yelto.json': { start: 'node build' } },

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 47
+VERSION = 48
 
 writing = threading.Lock()
 

@@ -209,6 +209,7 @@ INSTALL_PYPROJECT = (
 MIGRATES_RE = re.compile(r"migrat|\bdb[ :]|deploy|\.sh\b")
 NOT_MIGRATED = "При запуске миграции {} не выполняются: новая версия может не найти в базе своих таблиц и полей."
 HOW_TO_MIGRATE = " Выполните их сейчас, а чтобы дальше это делалось само, начните команду запуска ({}) с «{} &&»."
+GENERATES_RE = re.compile(r"\bprisma\b[^&;|]*\bgenerate\b")
 # In a command, or in a program that calls Alembic itself.
 UPGRADES_RE = re.compile(r"(?s)\bupgrade\b.{0,80}\bheads?\b|\bdb upgrade\b|\bflask_migrate import[^\n]*\bupgrade\b")
 CODE_ENDING_RE = re.compile(r"\.(?:py|[cm]?[jt]sx?)$")
@@ -464,6 +465,17 @@ def dependencies(package):
     return {*members(package, "dependencies"), *members(package, "devDependencies")}
 
 
+def prisma_client(folder, package):
+    """Git ignores what Prisma has made of the schema, and since version 7 no installation makes it anew. Answers the command
+    that does, unless the project's own scripts do."""
+    scripts = members(package, "scripts")
+    is_used = "prisma" in dependencies(package) and has(folder, "prisma/schema.prisma", "schema.prisma")
+    if not is_used or GENERATES_RE.search(with_scripts(["install build start"], scripts)):
+        return ""
+    # Its settings mostly name the variable, and without one it refuses this too. Some projects have the client in git.
+    return '(DATABASE_URL="${DATABASE_URL:-postgresql://a}" npx prisma generate || true)'
+
+
 def node_build(folder, package):
     """The command by which the project builds itself, if it does."""
     if not members(package, "scripts").get("build"):
@@ -471,7 +483,8 @@ def node_build(folder, package):
     versions = {**members(package, "dependencies"), **members(package, "devDependencies")}
     majors = {name: re.match(r"[~^=v]?(\d+)(?:\.|$)", str(versions.get(name))) for name in OLD_TOOLS}
     is_old = any(major and int(major.group(1)) <= OLD_TOOLS[name] for name, major in majors.items())
-    return (WITH_OLD_HASHES if is_old else "") + node_runner(folder) + " run build"
+    run = (WITH_OLD_HASHES if is_old else "") + node_runner(folder) + " run build"
+    return " && ".join(filter(None, [prisma_client(folder, package), run]))
 
 
 def node_kind(wishes, package):
@@ -636,8 +649,9 @@ def node_plan(folder, wishes, package):
         # Without it the application starts, and fails at its first question to the database.
         lines += ["RUN apt-get update && apt-get install -y openssl"]
     lines += ["WORKDIR /app", "COPY . .", "RUN " + install, naming_visitors("node")]
-    if build:
-        lines += [BUILD_VARIABLES + "RUN " + build]
+    steps = build or prisma_client(folder, package)
+    if steps:
+        lines += [BUILD_VARIABLES + "RUN " + steps]
     # Its variables come from the server, but `node --env-file=.env` doesn't start without the file. Only now: the project
     # may make one where it finds none.
     own_settings = FOR_SVELTEKIT if "@sveltejs/kit" in dependencies(package) else ""
