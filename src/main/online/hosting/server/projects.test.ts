@@ -194,6 +194,21 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'package.json': { scripts: { start: 'node a', migrate: 'prisma migrate deploy' } }, ...migrations },
     { notice: expect.stringContaining('миграции Prisma не выполняются') },
   ],
+  ...(
+    [
+      [
+        { start: 'node a' },
+        'x',
+        expect.stringMatching(/^При запуске миграции Drizzle .*«npx drizzle-kit migrate &&»\.$/),
+      ],
+      [{ start: 'drizzle-kit migrate && node a' }, 'x', ''],
+      [{ start: 'node a' }, "import { migrate } from 'drizzle-orm/node-postgres/migrator'", ''],
+    ] as const
+  ).map(([scripts, text, notice]): (typeof CASES)[number] => [
+    `Drizzle with migrations, started by ${scripts.start}, in which stands ${text}`,
+    { 'package.json': { scripts }, 'src/db/out/meta/_journal.json': '', 'src/a.ts': text },
+    { notice },
+  ]),
   [
     'Prisma with migrations in a start script that another command replaces',
     {

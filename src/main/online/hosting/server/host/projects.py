@@ -209,6 +209,7 @@ INSTALL_PYPROJECT = (
 MIGRATES_RE = re.compile(r"migrat|\bdb[ :]|deploy|\.sh\b")
 NOT_MIGRATED = "При запуске миграции {} не выполняются: новая версия может не найти в базе своих таблиц и полей."
 HOW_TO_MIGRATE = " Выполните их сейчас, а чтобы дальше это делалось само, начните команду запуска ({}) с «{} &&»."
+MIGRATOR_RE = re.compile(r"""\bdrizzle-orm/[\w/-]*migrator["']""")
 GENERATES_RE = re.compile(r"\bprisma\b[^&;|]*\bgenerate\b")
 # In a command, or in a program that calls Alembic itself.
 UPGRADES_RE = re.compile(r"(?s)\bupgrade\b.{0,80}\bheads?\b|\bdb upgrade\b|\bflask_migrate import[^\n]*\bupgrade\b")
@@ -583,12 +584,20 @@ def told_migrations(tool, place, command):
     return NOT_MIGRATED.format(tool) + HOW_TO_MIGRATE.format(place, command)
 
 
-def told_prisma(folder, commands, scripts):
+def told_tables(folder, commands, scripts):
     """Visitors would get a version whose tables are not there yet."""
-    is_prisma = has(folder, "prisma/migrations/migration_lock.toml")
-    if not is_prisma or MIGRATES_RE.search(with_scripts(commands, scripts)):
+    if has(folder, "prisma/migrations/migration_lock.toml"):
+        tool, command = "Prisma", "npx prisma migrate deploy"
+    elif any(path.endswith("meta/_journal.json") for path in files_below(folder)):
+        tool, command = "Drizzle", "npx drizzle-kit migrate"
+    else:
         return ""
-    return told_migrations("Prisma", "start", "npx prisma migrate deploy")
+    if MIGRATES_RE.search(with_scripts(commands, scripts)):
+        return ""
+    # Drizzle's are often carried out by the program itself.
+    if any(MIGRATOR_RE.search(read_text(folder, path)) for path in own_code(folder)):
+        return ""
+    return told_migrations(tool, "start", command)
 
 
 def lacking_upgrade(folder, commands):
@@ -666,7 +675,7 @@ def node_plan(folder, wishes, package):
         "kind": kind,
         "port": port,
         "dockerfile": "\n".join(lines),
-        "notice": " ".join(filter(None, [told_prisma(folder, [install, build or "", start], scripts), undone])),
+        "notice": " ".join(filter(None, [told_tables(folder, [install, build or "", start], scripts), undone])),
     }
 
 
