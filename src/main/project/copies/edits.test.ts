@@ -708,6 +708,19 @@ test.each<[string, (main: TestFolder) => unknown]>([
   expect(main.git('status', '--porcelain')).toBe('')
 })
 
+test('an edit stays loose when the user has looked at his agent’s branch in the main folder', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'one\nмоё\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'new.txt': '' })
+  main.git('stash')
+  main.git('switch', '-q', '--detach', copy.head())
+  main.git('switch', '-q', 'main')
+  main.git('stash', 'pop')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.has('new.txt'), main.git('status', '--porcelain')]).toEqual([true, ' M a.txt'])
+})
+
 test('the user hears of an edit that comes back with the work, since the agent has built on it', async () => {
   const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n', 'g.txt': 'one\ntwo\nthree\n' })
   main.write({ 'f.txt': 'one\nuser\ntwo\n', 'g.txt': 'user\none\ntwo\nthree\n' })

@@ -398,6 +398,22 @@ export async function editsWithin(place: Place): Promise<Set<string>> {
 
 const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).parents
 
+/**
+ * The commits, each with its parents, without those that the user has made in the main folder, on whatever branch. At the
+ * agent's own, which stand on the edits, he may only have looked there.
+ */
+async function withoutUsers(repo: string, commits: readonly string[][], edits: readonly string[]): Promise<string[][]> {
+  const places = new Set(await placesOfFolder(repo))
+  const onEdits = new Set(edits)
+  for (const [commit = '', ...parents] of commits) if (parents.some((each) => onEdits.has(each))) onEdits.add(commit)
+  const ofUser = new Set<string>()
+  for (const [commit = '', ...parents] of commits.toReversed()) {
+    if (!ofUser.has(commit) && (!places.has(commit) || onEdits.has(commit))) continue
+    for (const each of [commit, ...parents]) ofUser.add(each)
+  }
+  return commits.filter(([commit = '']) => !ofUser.has(commit))
+}
+
 /** Of the commits on which both sides of a merge stand, the one with the later versions: never the copy's own start. */
 async function latestOf(copy: string, start: string, commits: readonly string[]): Promise<string | undefined> {
   const others = [...new Set(commits)].filter((commit) => commit !== start)
@@ -437,20 +453,20 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const beside = start === before ? edit : await joined(copy, path, before, start, edit)
     return beside === undefined ? undefined : joined(copy, path, before, beside, changed)
   }
-  // What was merged into the copy isn't the agent's, also when the user has rewritten that branch since or gone to another.
-  const ofOthers = new Set([
-    start,
-    await headOf(repo),
-    ...(place.base ? [place.base] : []),
-    ...(await placesOfFolder(repo)),
-  ])
+  // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
+  const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
   const order = ['--ignore-missing', '--topo-order', '--reverse', '--parents']
-  const input = ['HEAD', ...[...ofOthers].map((commit) => `^${commit}`), ''].join('\n')
-  const own = ofOthers.has(await headOf(copy)) ? '' : await runGit(copy, ['rev-list', ...order, '--stdin'], { input })
+  const range = ['rev-list', ...order, 'HEAD', '--not', ...ofOthers, '--']
+  const listed = ofOthers.includes(await headOf(copy)) ? '' : await gitLine(copy, range)
+  const commits = listed.split('\n').filter(Boolean)
+  const own = await withoutUsers(
+    repo,
+    commits.map((line) => line.split(' ')),
+    given.map(({ edits }) => edits),
+  )
   /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
   const ground = new Map<string, string | undefined>()
-  for (const line of own.split('\n').filter(Boolean)) {
-    const [commit = '', ...parents] = line.split(' ')
+  for (const [commit = '', ...parents] of own) {
     const below = await latestOf(copy, start, [
       ...parents.flatMap((parent) => (moved.has(parent) ? (ground.get(parent) ?? []) : [])),
       ...parents.filter((parent) => !moved.has(parent)),
