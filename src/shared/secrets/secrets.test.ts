@@ -617,6 +617,11 @@ test.each(['- ', '---', 'ssh a@', '185.22.11.9 a ', 'root ', 'pass: x1'])(
   },
 )
 
+test('nor do some lines of usual length between a server and a password', () => {
+  const lines = `${'Обновил сайт, он отвечает без ошибок. '.repeat(2).trim()}\n`.repeat(5)
+  expect(passwordsOfServers(`Сервер 185.22.11.9\n${lines}пароль: shop2024`)).toEqual([])
+})
+
 test.each([
   [
     'wp-config.php',

@@ -61,7 +61,7 @@ const NAME = /(?:pass|pwd|парол)[^\n]*$|\s(?:-u|--user)[ =]\S*$/i
 const LONGEST_NAME = 80
 const OTHER_NAME = new RegExp(String.raw`(?!${OF_SERVER})(?:pass|pwd)\w*["']?\s*[:=]\s*["']?$`, 'i')
 /** The line up to the password, with four before it of the same paragraph. */
-const LINES_BEFORE = /(?:[^\n]*[^\s][^\n]*\n){0,4}[^\n]*$/
+const LINES_BEFORE = /(?:[^\S\n]*\S[^\n]*\n){0,4}[^\n]*$/
 
 /** Not what stands behind the quotes: that changes while the password stays. */
 const BARE = /[^"'`(][^"'`]{0,63}/
