@@ -175,8 +175,8 @@ export const NAMED_KEY = row(
 const PASSWORD_PLACES = [
   // As databases are given one for a user.
   /\b(?:identified(?: with \S{1,40})? by|(?:with|login|encrypted|(?:user|role) \S{1,60}) password)\s{1,9}(["'])(?![$%{<:?])[^"'\n]{4,99}\1/gi,
-  // In the settings of WordPress, the defaults of Laravel, and sketches for Arduino. Not the name of the next variable.
-  /(?:(?:PASS(?:WORD|WD)?|PWD)["'],\s{0,9}|#\s?define \w{0,40}(?:PASS|PWD|PSK)\w{0,20} {1,20})(["'])(?![$%{<]|[A-Z][A-Z\d_]*["'])[^"'\n]{4,99}\1/g,
+  // In the settings of WordPress, the defaults of Laravel, and sketches for Arduino. Not the name of the next variable or member.
+  /(?:(?:PASS(?:WORD|WD)?|PWD)["'],\s{0,9}|#\s?define \w{0,40}(?:PASS|PWD|PSK)\w{0,20} {1,20})(["'])(?![$%{<]|[A-Z][A-Z\d_]*["'])[^"'\n]{4,99}\1(?!:)/g,
   // In a sentence: «логин admin, пароль …».
   /(?<=(?<!\p{L})[Пп]ароль(?: [-–—])? {1,9}["'`«]?)(?![$%{<./]|WPA|SHA|MD5)(?:(?=\S{0,40}\d)(?=\S{0,40}[A-Za-z])[^\s"'`»,;)]{6,64}|\d{6,16}(?!\S))/gu,
 ]
@@ -190,7 +190,7 @@ export const GIVEN_KEY = row(
   new RegExp(
     [
       // Before the name is looked for, so that few places are left for that.
-      String.raw`(?=[\w.~+/=:-]{16})(?<=(?<!\p{L})(?:[Тт]окен|[Кк]люч)(?: (?:(?:от|для|к) )?[\p{L}\d.-]{1,20}){0,2}(?: ?[-–—:])? {1,9}["'\x60«]?)`,
+      String.raw`(?=[\w.~+/=:-]{16})(?<=(?<!\p{L})(?:[Тт]окен|[Кк]люч|(?:API|api) [Kk]ey)(?: (?:(?:от|для|к) )?[\p{L}\d.-]{1,20}){0,2}(?: {1,9}| ?[-–—:]\s{1,9})["'\x60«]?)`,
       String.raw`(?![$%{<./]|https?:|[A-Za-z][A-Za-z._-]*\d{0,4}(?![\w~+/=-]))(?=\S{0,99}\d)(?=\S{0,40}[A-Za-z])[\w.~+/=:-]{16,}`,
     ].join(''),
     'gu',

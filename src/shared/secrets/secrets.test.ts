@@ -397,6 +397,7 @@ test.each([
   'На 185.22.11.9 стоит Node20, сайт http://185.22.11.9:3000/a1.html, вход для root закрыт',
   "CREATE USER shop WITH PASSWORD '$1'; ALTER USER shop WITH PASSWORD '{password}'",
   `"env": { "TAVILY_API_KEY": "\${TAVILY_API_KEY_2}", "GOOGLE_APPLICATION_CREDENTIALS": "./account-2024-06.json" }`,
+  '{ "name": "DB_PASSWORD", "description": "Пароль базы" }',
   "const STORAGE_KEY = 'todo-list/filters-v2', queryKey: ['orders-of-customer-1024-by-date']",
 ])('what only deals with passwords stays: %s', (text) => {
   expect(maskSecrets(text)).toBe(text)
@@ -416,6 +417,7 @@ test.each([
   ['Пароль - ', 'q1w2e3r4', ''],
   ['Вот ключ от Tavily: ', 'tvly-dev-aB3dE5fG7hJ9kL2m', ', подключи поиск'],
   ['API-ключ ', 'aB3dE5fG7hJ9kL2m', ' не подходит'],
+  ['Вот API key от Tavily:\n', 'tvly-dev-aB3dE5fG7hJ9kL2m', ''],
 ])(
   'a password or key is hidden where it is given to a person, a program or a database: %s%s',
   (before, hidden, after) => {

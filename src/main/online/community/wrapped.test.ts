@@ -34,6 +34,8 @@ test.each([
   ['the password to a server', ['❯ Зайди на 185.22.11.9, root /', '  aB3xK92m, и обнови'], 'aB3'],
   ['a password in a sentence', ['❯ Войди в админку, логин admin, пароль', '  aB3xK92m, и добавь товар'], 'aB3'],
   ['a broken password to a server', ['❯ Зайди на 185.22.11.9, root / aB3', '  xK92m, и обнови'], 'xK9'],
+  ['a key below its name', ['❯ Вот ключ от Tavily:', `  tvly-dev-${'aB3'.repeat(6)}, подключи поиск`], 'aB3'],
+  ['a password below the command for it', ['ALTER USER shop WITH PASSWORD', "'aB3xK92m';"], 'aB3'],
   ['a path in the home folder', ['Ошибка в файле: file:///home/a', 'nn/secret/x.ts'], 'nn'],
   ['a private address', ['сервер слушает по адресу 192.168', '.17.25'], '17'],
 ])('%s is hidden in each of its rows', (_, rows, secret) => {
@@ -46,6 +48,8 @@ test.each([
   ['columns of numbers', Array.from({ length: 8 }, (_, i) => `| ${1000 + i} | ${4111 + i} | ${7000 + i} |`)],
   ['a log', Array.from({ length: 8 }, (_, i) => `2026-12-27 07:45:3${i} GET /index.html за мс: ${4000 + i}`)],
   ['commit ids', Array.from({ length: 4 }, (_, i) => `${'0a1b2c3d4e'.repeat(4)}${i}`)],
+  ['a word that is also a password', ["  user: 'postgres',", "  password: 'postgres',", "  database: 'postgres',"]],
+  ['a line below one that ends', ['Сохранил новый ключ', '2026-12-27T07:45:30.123Z GET /index.html 200']],
   ['emoji and wide letters', ['готово 😀😀 漢字漢字漢字漢字 и ещё', 'дальше']],
 ])('%s stay as they are', (_, rows) => expect(hideWrapped(rows, [HOME])).toEqual(rows))
 

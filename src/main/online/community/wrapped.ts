@@ -68,6 +68,32 @@ function columnsOf(rows: readonly string[]): Piece[][] {
 const goesOn = (piece: Piece, next: Piece | undefined): boolean =>
   next?.row === piece.row + 1 && piece.text.length >= NARROWEST && piece.end + SLACK >= next.end
 
+/** Whether the next row's first word had no room in this one: else the line ends here. */
+const lacksRoom = (piece: Piece, next: Piece | undefined): boolean =>
+  next?.row === piece.row + 1 && piece.end + 1 + next.text.search(/\s|$/) > next.end
+
+/** The pieces as one text, and what of each a match covers. `behind`: what parts a piece from the next. */
+function join(pieces: readonly Piece[], behind: (piece: Piece, index: number) => string) {
+  let joined = ''
+  const places = pieces.map((piece, i) => {
+    const at = joined.length
+    joined += piece.text + behind(piece, i)
+    return { piece, at, end: at + piece.text.length }
+  })
+  const partsOf = (match: { start: number; end: number }) =>
+    places
+      .filter(({ at, end }) => at < match.end && end > match.start)
+      .map(({ piece, at, end }) => ({
+        piece,
+        from: Math.max(match.start, at) - at,
+        to: Math.min(match.end, end) - at,
+      }))
+  return { joined, partsOf }
+}
+
+/** The kinds that the words before them tell. */
+const GIVEN = new Set(['password', 'given-password', 'given-key'])
+
 /** Digits of neighbouring rows often look like a card's number; but dates and times have short groups. */
 const isLikely = ({ id, value }: SecretMatch): boolean =>
   id !== 'card' ||
@@ -114,30 +140,25 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
         hide(next, Math.max(0, last.start - text.length), last.end - text.length)
       }
     }
-    let joined = ''
     /** How far the rows reach that go on in the present one. */
     let width = 0
-    const places = pieces.map((piece, i) => {
-      const at = joined.length
+    const { joined, partsOf } = join(pieces, (piece, i) => {
       const isBroken = piece.end + SLACK >= width && goesOn(piece, pieces[i + 1])
-      joined += isBroken ? piece.text : `${piece.text}\n`
       width = isBroken ? Math.max(width, piece.end) : 0
-      return { piece, at, end: at + piece.text.length }
+      return isBroken ? '' : '\n'
     })
     const secrets = [...findKnownForms(joined).filter(isLikely), ...findLogins(joined)]
     for (const match of [...secrets, ...findPaths(joined, localPaths)]) {
-      const parts = places.filter(({ at, end }) => at < match.end && end > match.start)
+      const parts = partsOf(match)
       // What stands in one row is found there.
       if (parts.length < 2) continue
-      for (const { piece, at, end } of parts) {
-        hide(piece, Math.max(match.start, at) - at, Math.min(match.end, end) - at)
-      }
+      for (const { piece, from, to } of parts) hide(piece, from, to)
     }
-    // Broken between words, a password stands whole in the row below what tells that it is one.
-    for (const { id, value } of findAllSecrets(pieces.map(({ text }) => text).join(' '))) {
-      for (const piece of id.endsWith('password') ? pieces : []) {
-        const start = piece.text.indexOf(value)
-        if (start >= 0 && maskSecrets(piece.text).includes(value)) hide(piece, start, start + value.length)
+    // Broken between words, a password or key stands in the row below what tells that it is one.
+    const words = join(pieces, (piece, i) => (lacksRoom(piece, pieces[i + 1]) ? ' ' : '\n'))
+    for (const match of findAllSecrets(words.joined).filter(({ id }) => GIVEN.has(id))) {
+      for (const { piece, from, to } of words.partsOf(match)) {
+        if (maskSecrets(piece.text).includes(piece.text.slice(from, to))) hide(piece, from, to)
       }
     }
   }
