@@ -37,12 +37,20 @@ export function cleanSuggestion(value: unknown): string {
     .trim()
 }
 
-/** On Windows, programs write a path in other ways too: with slashes, as Node.js and Git Bash do, or escaped, as in JSON. */
+/**
+ * On Windows, programs write a path in other ways too: with slashes, as Node.js and Git Bash do, escaped, as in JSON, or with a
+ * small letter for the drive, as VS Code does.
+ */
 function spellingsOf(path: string): string[] {
   const [, drive, folders] = /^([A-Za-z]):(\\.+)/.exec(path) ?? []
   if (!drive || !folders) return [path]
   const slashed = folders.replaceAll('\\', '/')
-  return [path, path.replaceAll('\\', '\\\\'), `${drive}:${slashed}`, `/${drive.toLowerCase()}${slashed}`]
+  const spelled = [folders, folders.replaceAll('\\', '\\\\'), slashed]
+  const drives = [drive.toUpperCase(), drive.toLowerCase()]
+  return [
+    ...drives.flatMap((letter) => spelled.map((each) => `${letter}:${each}`)),
+    `/${drive.toLowerCase()}${slashed}`,
+  ]
 }
 
 /** What hides secrets and the traces of this computer in all that leaves it. */

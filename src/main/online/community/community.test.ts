@@ -247,6 +247,8 @@ test.each([
   String.raw`C:\Users\Анна Котова`,
   String.raw`{"cwd":"C:\\Users\\Анна Котова"}`,
   'file:///C:/Users/Анна Котова',
+  String.raw`c:\Users\Анна Котова`,
+  'c:/Users/Анна Котова',
   '/mnt/c/Users/Анна Котова',
 ])('of "%s" a message tells no name', (text) => {
   const { clean } = createCleaner(() => ({ paths: [String.raw`C:\Users\Анна Котова`], user: 'anna' }))
