@@ -177,8 +177,10 @@ const PASSWORD_PLACES = [
   /\b(?:identified(?: with \S{1,40})? by|(?:with|login|encrypted|(?:user|role) \S{1,60}) password)\s{1,9}(["'])(?![$%{<:?])[^"'\n]{4,99}\1/gi,
   // In the settings of WordPress, the defaults of Laravel, and sketches for Arduino. Not the name of the next variable or member.
   /(?:(?:PASS(?:WORD|WD)?|PWD)["'],\s{0,9}|#\s?define \w{0,40}(?:PASS|PWD|PSK)\w{0,20} {1,20})(["'])(?![$%{<]|[A-Z][A-Z\d_]*["'])[^"'\n]{4,99}\1(?!:)/g,
-  // In a sentence: «логин admin, пароль …».
-  /(?<=(?<!\p{L})[Пп]ароль(?: [-–—])? {1,9}["'`«]?)(?![$%{<./]|WPA|SHA|MD5)(?:(?=\S{0,40}\d)(?=\S{0,40}[A-Za-z])[^\s"'`»,;)]{6,64}|\d{6,16}(?!\S))/gu,
+  // As Kubernetes and many services list variables: the name, and its value in the next line.
+  /(?<=(?:PASS(?:WORD|WD)?|PWD|SECRET|TOKEN|(?:API|ACCESS|SECRET)_KEY)["',]{0,2}\s{0,40}["']?value["']?: ?["']?)(?![$%{<"'])[^\s"'`]{6,99}/g,
+  // In a sentence: «логин admin, пароль …», «пароль от базы …».
+  /(?<=(?<!\p{L})[Пп]ароль(?: (?:от|для|к) [\p{L}\d.-]{1,20})?(?: [-–—])? {1,9}["'`«]?)(?![$%{<./]|WPA|SHA|MD5)(?:(?=\S{0,40}\d)(?=\S{0,40}[A-Za-z])[^\s"'`»,;)]{6,64}|\d{6,16}(?!\S))/gu,
 ]
 
 export const GIVEN_PASSWORDS = PASSWORD_PLACES.map((re) => row('given-password', 'пароль', re))

@@ -398,6 +398,7 @@ test.each([
   "CREATE USER shop WITH PASSWORD '$1'; ALTER USER shop WITH PASSWORD '{password}'",
   `"env": { "TAVILY_API_KEY": "\${TAVILY_API_KEY_2}", "GOOGLE_APPLICATION_CREDENTIALS": "./account-2024-06.json" }`,
   '{ "name": "DB_PASSWORD", "description": "Пароль базы" }',
+  '- name: DB_PASSWORD\n  valueFrom:\n    secretKeyRef: { name: shop-db-2 }\n- name: API_TOKEN\n  value: $(TOKEN_2)',
   "const STORAGE_KEY = 'todo-list/filters-v2', queryKey: ['orders-of-customer-1024-by-date']",
 ])('what only deals with passwords stays: %s', (text) => {
   expect(maskSecrets(text)).toBe(text)
@@ -415,6 +416,9 @@ test.each([
   ['#define WIFI_SSID "home"\n', '#define WIFI_PASSWORD "zimaleto"', '\n'],
   ['Зайди в админку, логин admin, пароль ', 'Zima2024', ', и добавь товар'],
   ['Пароль - ', 'q1w2e3r4', ''],
+  ['Пароль от базы ', 'Zima2024', ', она на том же сервере'],
+  ['- name: DB_PASSWORD\n  value: ', 'zimaleto', '\n- name: PORT'],
+  ['{"name":"TAVILY_API_KEY","value":"', 'aB3dE5fG7hJ9kL2m', '" }'],
   ['Вот ключ от Tavily: ', 'tvly-dev-aB3dE5fG7hJ9kL2m', ', подключи поиск'],
   ['API-ключ ', 'aB3dE5fG7hJ9kL2m', ' не подходит'],
   ['Вот API key от Tavily:\n', 'tvly-dev-aB3dE5fG7hJ9kL2m', ''],
