@@ -151,8 +151,9 @@ export const ACCESS_TOKEN = row(
   new RegExp(String.raw`(?:\b|(?<=\\[nrt]|bot|Key ?= ?))(?:${TOKEN_FORMS.map(({ source }) => source).join('|')})`, 'g'),
 )
 
-/** Mere words, perhaps with a version, are what code calls something: `STORAGE_KEY = 'todo-list-v2'`. */
-const NO_NAME = String.raw`(?![A-Za-z][A-Za-z._:/-]*\d{0,4}["'\x60\\])`
+const WORD = String.raw`[A-Za-z]*(?:\d{1,4}[A-Za-z]?)?`
+/** Mere words, perhaps with versions, are what code calls something: `STORAGE_KEY = 'todo-list-v2'`, «ключ i18n.title». */
+const NAME = `${WORD}(?:[._:/-]${WORD})*`
 
 /**
  * Of any form, as most services give them, known by the name before it: in the settings of agents' servers, which people show
@@ -165,7 +166,7 @@ export const NAMED_KEY = row(
     [
       '(?:(?<!PRIVATE_)KEY|TOKEN|SECRET|CREDENTIALS|[Tt]oken|(?:[Aa]pi|[Aa]ccess|[Ss]ecret)[_-]?[Kk]ey)',
       String.raw`(?:\\{0,3}["'])?\]?\s{0,9}(?:=>?|[:,])\s{0,9}\\{0,3}["'\x60]`,
-      String.raw`(?![$%{<~./])${NO_NAME}(?=[^\s"'\x60\\]{0,99}\d)[^\s"'\x60\\]{16}[^\s"'\x60\\]*`,
+      String.raw`(?![$%{<~./]|${NAME}["'\x60\\])(?=[^\s"'\x60\\]{0,99}\d)[^\s"'\x60\\]{16}[^\s"'\x60\\]*`,
     ].join(''),
     'g',
   ),
@@ -193,7 +194,7 @@ export const GIVEN_KEY = row(
     [
       // Before the name is looked for, so that few places are left for that.
       String.raw`(?=[\w.~+/=:-]{16})(?<=(?<!\p{L})(?:[Тт]окен|[Кк]люч|(?:API|api) [Kk]ey)(?: (?:(?:от|для|к) )?[\p{L}\d.-]{1,20}){0,2}(?: {1,9}| ?[-–—:]\s{1,9})["'\x60«]?)`,
-      String.raw`(?![$%{<./]|https?:|[A-Za-z][A-Za-z._-]*\d{0,4}(?![\w~+/=-]))(?=\S{0,99}\d)(?=\S{0,40}[A-Za-z])[\w.~+/=:-]{16,}`,
+      String.raw`(?![$%{<./]|https?:|${NAME}(?![\w~+/=:-]|\.\w))(?=\S{0,99}\d)(?=\S{0,40}[A-Za-z])[\w.~+/=:-]{16,}`,
     ].join(''),
     'gu',
   ),

@@ -393,6 +393,7 @@ test.each([
   'git push -u git@github.com:anna/app2.git',
   "for name in ('DB_PASSWORD', 'DB_HOST'): check(name)",
   'Ключ от https://docs.tavily.com/v1/keys, ключ ssh-ed25519, ключ storage-todo-list-v2, токен стоит 0.0000000001234 доллара',
+  'Ключ i18n.settings.title, внешний ключ orders_customer_2_idx, токен refresh_token_v2_expired_at и ключ кэша build-2024-12-linux-x64',
   'Пароль SHA256, пароль из 8 символов, пароль 2024 года, пароль <PASS1>, пароль $PASS1',
   'На 185.22.11.9 стоит Node20, сайт http://185.22.11.9:3000/a1.html, вход для root закрыт',
   "CREATE USER shop WITH PASSWORD '$1'; ALTER USER shop WITH PASSWORD '{password}'",
@@ -421,6 +422,7 @@ test.each([
   ['{"name":"TAVILY_API_KEY","value":"', 'aB3dE5fG7hJ9kL2m', '" }'],
   ['Вот ключ от Tavily: ', 'tvly-dev-aB3dE5fG7hJ9kL2m', ', подключи поиск'],
   ['API-ключ ', 'aB3dE5fG7hJ9kL2m', ' не подходит'],
+  ['Токен ', 'pk.aB3dE5fG7hJ9kL2m', ' истёк'],
   ['Вот API key от Tavily:\n', 'tvly-dev-aB3dE5fG7hJ9kL2m', ''],
 ])(
   'a password or key is hidden where it is given to a person, a program or a database: %s%s',
