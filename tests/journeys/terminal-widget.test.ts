@@ -211,6 +211,37 @@ test.each([true, false])(
   },
 )
 
+test('who selects a link to copy it does not open it, also where the agent selects', async () => {
+  const link = 'https://site.test/abcdef'
+  const pointer = page.locator('.xterm-cursor-pointer')
+  const opened = () => page.evaluate(() => main.opened)
+  await print(page, `\x1b[2J\x1b[H${link}\r\n$ `)
+  const { x, y } = (await page.locator('.xterm-screen').boundingBox())!
+  const drag = async (whileHeld = async () => {}) => {
+    await page.mouse.move(x + 60, y + 5)
+    await expect.poll(() => pointer.count(), LIMIT).toBe(1)
+    await page.mouse.down()
+    await page.mouse.move(x + 100, y + 5, { steps: 4 })
+    await whileHeld()
+    await page.mouse.up()
+  }
+  await drag()
+  await page.mouse.click(x + 80, y + 5, { button: 'right', delay: 50 })
+  await expect.poll(() => page.evaluate(() => main.clipboard), LIMIT).not.toBe('')
+  expect(await opened()).toEqual([])
+
+  await page.evaluate(() => show({ pane: { id: 'p1', title: 'OpenCode', agent: 'custom', customCommand: 'opencode' } }))
+  await print(page, '\x1b[?1002h\x1b[?1006h')
+  await drag(async () => {
+    await print(page, `\x1b[H${link.slice(0, 8)}\x1b[7m${link.slice(8, 12)}\x1b[m\x1b[2;3H`)
+    await drawn(page)
+    await expect.poll(() => pointer.count(), LIMIT).toBe(1)
+  })
+  expect(await opened()).toEqual([])
+  await page.mouse.click(x + 60, y + 5)
+  await expect.poll(opened, LIMIT).toEqual([link])
+})
+
 test('without a graphics card a cursor of each shape blinks, nothing is animated, and no letters are drawn for it', async () => {
   await page.addInitScript(removeGpu)
   await page.reload()

@@ -1,10 +1,9 @@
 import type { IBufferCell, Terminal } from '@xterm/xterm'
 import { clickMoveSeq, type InputRegion, isRule } from '#shared/programs/input-box'
 import { cellAt, type ScreenCell, screenOf } from '../support/widget-inside.ts'
+import { CLICK_SLOP_PX } from './constants.ts'
 import type { PaneCore } from './core.ts'
 
-/** A click with a hand that shakes a little is still no drag. */
-const CLICK_SLOP_PX = 4
 const MAX_CLICK_ARROWS = 4096
 /** So far from the typed line at least stands what a shell shows at the right edge. */
 const RIGHT_PROMPT_GAP = 4

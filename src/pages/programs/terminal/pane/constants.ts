@@ -28,6 +28,9 @@ export const CURSOR_BLINK_MS = 5000
 export const INPUT_DRAG_PRESS_MS = 350
 export const INPUT_DRAG_SLOP_PX = 6
 
+/** A click with a hand that shakes a little is still no drag. */
+export const CLICK_SLOP_PX = 4
+
 /**
  * A press so soon after the window got the keyboard is the one that activated it: X11 gives it the time of the click, Windows
  * that of its delivery, when the page may have the focus already. Nobody clicks so fast after Alt+Tab.

@@ -7,7 +7,7 @@ import type { AppSettings } from '#shared/programs/settings'
 import { CONPTY_DLL_BUILD, limitOutputCost, speedUpPlainText } from '#shared/programs/terminals'
 import type { PaneKind } from '#shared/window/state'
 import { installTerminalImages } from '../images/install.ts'
-import { keepPressedLink } from '../links/pressed-link.ts'
+import { openLinksByClick } from '../links/pressed-link.ts'
 import { guardCodexColorQueries } from '../renderer/codex-queries.ts'
 import { guardSelectionRedraw } from '../renderer/selection-redraw.ts'
 import { terminalTheme } from '../renderer/terminal-theme.ts'
@@ -95,7 +95,7 @@ export function createWidget({ host, settings, agent, links }: WidgetSetup): Wid
   host.querySelector('.xterm-viewport')?.setAttribute('tabindex', '-1')
   const unpin = pinTerminalDpr(term)
   guardSelectionRedraw(term)
-  keepPressedLink(term)
+  openLinksByClick(term)
   joinColorChanges(term)
   const turns = parseInTurns(term)
   const frames = spaceFloodFrames(term, turns)
