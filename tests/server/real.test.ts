@@ -227,6 +227,19 @@ CMD ["node", "server.js"]
   expect(await shell('docker volume ls -q | wc -l')).toBe('1\n')
 })
 
+it('a program that builds itself anew at each start has lost only what it has written besides', async () => {
+  const build = 'mkdir -p dist && cp page.html dist'
+  const scripts = { build, start: `${build} && echo x >> records.json && node server.js` }
+  const server = SERVER.replace('VERSION', '1').replace('LISTEN', '3000')
+  const project = (version: string) =>
+    pack({
+      ...{ version, 'package.json': JSON.stringify({ scripts }), 'yelto.json': '{ "install": "true" }' },
+      ...{ 'page.html': version, 'records.json': '', 'server.js': server },
+    })
+  expect(await host('deploy rebuilt', project('one'))).toMatchObject({ data: { notice: '' } })
+  expect((await host('deploy rebuilt', project('two'))).data.notice).toContain('без них: records.json.')
+})
+
 it('a private key reaches a program, and what it writes anywhere on the disk stays', async () => {
   const count = `
 const fs = require('node:fs')

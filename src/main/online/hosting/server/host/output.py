@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 48
+VERSION = 49
 
 writing = threading.Lock()
 

@@ -2,6 +2,7 @@
 # It stays with the release, and is there again whenever that one runs. Only the user's own word deletes it.
 
 import glob
+import hashlib
 import os
 import re
 import shutil
@@ -134,6 +135,33 @@ def not_kept(log=""):
     return Failure("NOT_KEPT", message, log)
 
 
+class Summed:
+    """A file whose checksum is known once it has been read."""
+
+    def __init__(self, file):
+        self.file = file
+        self.sum = hashlib.sha256()
+
+    def read(self, size):
+        part = self.file.read(size)
+        self.sum.update(part)
+        return part
+
+
+def unchanged(facts, sums):
+    """Of files, by their paths and checksums, those that the container's image has just so. Many a program builds itself anew
+    at each start, or writes down what it knows of itself."""
+    if not sums:
+        return set()
+    command = ["timeout", "60", "docker", "run", "--rm", "-i", "--pull=never", "--network", "none"]
+    command += ["--entrypoint", "xargs", facts["Image"], "-0", "sha256sum"]
+    names = "\0".join("/" + path for path in sums).encode("utf-8", "surrogateescape")
+    # An image without these programs answers nothing.
+    done = subprocess.run(command, input=names, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+    known = set(done.stdout.decode("utf-8", "surrogateescape").split("\n"))
+    return {path for path, digest in sums.items() if "{}  /{}".format(digest, path) in known}
+
+
 def emptied(entry, end):
     journal = tarfile.TarInfo(entry.name + end)
     journal.mode, journal.uid, journal.gid = entry.mode, entry.uid, entry.gid
@@ -141,11 +169,12 @@ def emptied(entry, end):
 
 
 def pack_files(container, place, changes, part):
-    """Never unpacked on this server: links among the files could lead anywhere."""
+    """Never unpacked on this server: links among the files could lead anywhere. Answers the paths of the files, with the
+    checksums of those that the image has too."""
     command = ["docker", "cp", "{}:/{}".format(container, place), "-"]
     around = os.path.dirname(place)
     quiet = subprocess.DEVNULL
-    kept = set()
+    kept = {}
     with subprocess.Popen(["timeout", "600", *command], stdin=quiet, stdout=subprocess.PIPE, stderr=quiet) as copy:
         with tarfile.open(fileobj=copy.stdout, mode="r|") as whole:
             for entry in iter(whole.next, None):
@@ -163,8 +192,10 @@ def pack_files(container, place, changes, part):
                 if entry.isreg() or (entry.islnk() and entry.linkname in kept):
                     if not has_room(entry.size):
                         raise OSError("too little space on the disk")
-                    part.addfile(entry, whole.extractfile(entry) if entry.isreg() else None)
-                    kept.add(path)
+                    file = whole.extractfile(entry) if entry.isreg() else None
+                    summed = Summed(file) if file and path not in changes.added else None
+                    part.addfile(entry, summed or file)
+                    kept[path] = summed and summed.sum.hexdigest()
                     # The project may have come with one, which would undo in the database all that was written since.
                     for end in JOURNALS:
                         if path + end in changes.deleted:
@@ -182,7 +213,7 @@ def pack_files(container, place, changes, part):
 
 def keep_written(container, facts, archive):
     """Answers the paths of the files, those in the program's own folder as it would name them."""
-    kept = set()
+    kept = {}
     fresh = archive + ".tmp"
     try:
         # As they end, programs save their state and close their databases. Many don't hear the request, and visitors
@@ -195,10 +226,14 @@ def keep_written(container, facts, archive):
             with open(fresh, "wb") as file:
                 with tarfile.open(fileobj=file, mode="w", format=tarfile.PAX_FORMAT, pax_headers=FROM_ROOT) as part:
                     for place in places:
-                        kept |= pack_files(container, place, changes, part)
+                        kept.update(pack_files(container, place, changes, part))
                 # The container, which goes next, has the only other copy.
                 file.flush()
                 os.fsync(file.fileno())
+        same = unchanged(facts, {path: digest for path, digest in kept.items() if digest})
+        # What has been written into a database since may stand in its journal alone.
+        journals = {*kept, *changes.deleted}
+        kept = {path for path in kept if path not in same or any(path + end in journals for end in JOURNALS)}
         if kept:
             os.replace(fresh, archive)
         elif os.path.exists(archive):
