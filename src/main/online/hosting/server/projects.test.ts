@@ -296,7 +296,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     `Prisma, whose client git ignores, with ${JSON.stringify(scripts)}`,
     {
       'package.json': { scripts: { start: 'node a', ...scripts }, devDependencies: { prisma: '7' } },
-      'prisma/schema.prisma': '',
+      'prisma/schema/shop.prisma': '',
     },
     { dockerfile: expect.stringMatching(steps) },
   ]),

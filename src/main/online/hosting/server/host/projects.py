@@ -172,7 +172,7 @@ MIGRATES_LARAVEL_RE = re.compile(r"\bmigrate\b.*--force|AUTORUN_")
 FOR_SVELTEKIT = " BODY_SIZE_LIMIT=100000000 ADDRESS_HEADER=X-Forwarded-For"
 
 # Up to these versions they build with hashes that Node.js has refused since version 17, unless it is told otherwise.
-OLD_TOOLS = {"react-scripts": 4, "next": 11, "nuxt": 2, "@vue/cli-service": 4, "@angular/cli": 11, "gatsby": 3, "webpack": 4}
+OLD_TOOLS = {"react-scripts": 4, "next": 11, "nuxt": 2, "@vue/cli-service": 4, "@angular/cli": 12, "gatsby": 3, "webpack": 4}
 # Node.js 16 and older would refuse the option, and there it answers nothing.
 WITH_OLD_HASHES = (
     'NODE_OPTIONS="$NODE_OPTIONS $(node --openssl-legacy-provider -p process.execArgv[0] 2>/dev/null)" '
@@ -470,7 +470,8 @@ def prisma_client(folder, package):
     """Git ignores what Prisma has made of the schema, and since version 7 no installation makes it anew. Answers the command
     that does, unless the project's own scripts do."""
     scripts = members(package, "scripts")
-    is_used = "prisma" in dependencies(package) and has(folder, "prisma/schema.prisma", "schema.prisma")
+    # Many keep it in several files, or beside their own code.
+    is_used = "prisma" in dependencies(package) and any(path.endswith(".prisma") for path in files_below(folder))
     if not is_used or GENERATES_RE.search(with_scripts(["install build start"], scripts)):
         return ""
     # Its settings mostly name the variable, and without one it refuses this too. Some projects have the client in git.
