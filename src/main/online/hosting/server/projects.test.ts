@@ -283,7 +283,7 @@ const CASES: [string, Files, Record<string, unknown>][] = [
   [
     'a site that Yarn builds',
     { 'package.json': vite, 'yarn.lock': '' },
-    { install: 'corepack enable && npm_config_ignore_engines=true yarn install' },
+    { install: 'corepack enable && echo ignore-engines true > ~/.yarnrc && yarn install' },
   ],
   ...(
     [

@@ -453,8 +453,8 @@ def node_install(folder):
     if has(folder, "pnpm-lock.yaml"):
         return INSTALL_PNPM
     if has(folder, "yarn.lock"):
-        # Unlike the others, its first version refuses a project that names another Node.js.
-        return "corepack enable && npm_config_ignore_engines=true yarn install"
+        # Unlike the others, its first version refuses a project that names another Node.js, also when it runs a script of it.
+        return "corepack enable && echo ignore-engines true > ~/.yarnrc && yarn install"
     if has(folder, "bun.lockb", "bun.lock"):
         return "npm install -g bun && bun install"
     # Last as many a developer has had to install: packages that ask for an older React, say, would otherwise end it here.
