@@ -15,6 +15,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { retry, retrySync } from './file-retry.ts'
 import {
+  copyFileAtomic,
   readJsonSync,
   readWithBackup,
   readWithBackupSync,
@@ -144,6 +145,18 @@ test('busy files are tried again as long as the waits last, other errors not at 
     const other = failing(1, 'EIO')
     await expect(run(other)).rejects.toThrow('EIO')
     expect(other).toHaveBeenCalledTimes(1)
+  }
+})
+
+test('a failure names the file that the user knows, and the one to be copied only where that is missing', async () => {
+  writeFileSync(join(folder, 'there'), '')
+  mkdirSync(join(path, 'sub'), { recursive: true })
+  const nowhere = join(folder, 'nowhere', 'b')
+  const copy = (name: string, to: string) => copyFileAtomic(join(folder, name), to)
+  await expect(copy('there', nowhere)).rejects.toMatchObject({ code: 'ENOENT', path: nowhere })
+  await expect(copy('gone', join(folder, 'b'))).rejects.toMatchObject({ code: 'ENOENT', path: join(folder, 'gone') })
+  for (const write of [writeJsonAtomic, writeJsonAtomicSync]) {
+    await expect((async () => write(path, {}))()).rejects.toMatchObject({ syscall: 'rename', path })
   }
 })
 

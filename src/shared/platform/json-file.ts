@@ -1,6 +1,7 @@
 import * as fs from 'node:fs'
 import { constants } from 'node:fs'
 import {
+  access,
   copyFile,
   lstat,
   mkdir,
@@ -163,6 +164,21 @@ function linkTargetSync(path: string): string {
   }
 }
 
+/** A failure tells of the file that the user knows, not of the temporary one beside it. */
+function named(error: unknown, path: string, temp: string): unknown {
+  return (error as NodeJS.ErrnoException).path === temp ? Object.assign(error as Error, { path }) : error
+}
+
+/** That of copying tells of what was to be copied, also where only the new file can't be written. */
+async function copyNamed(error: unknown, path: string, temp: string): Promise<unknown> {
+  const { path: from = '', dest } = error as NodeJS.ErrnoException & { dest?: string }
+  if (dest !== temp) return named(error, path, temp)
+  return access(from, constants.R_OK).then(
+    () => Object.assign(error as Error, { path }),
+    () => error,
+  )
+}
+
 /** The temporary file takes the place of `path` once `fill` has written it whole. */
 async function replaceFile(path: string, fill: (temp: string) => Promise<void>, temp = tempFor(path)) {
   try {
@@ -170,7 +186,7 @@ async function replaceFile(path: string, fill: (temp: string) => Promise<void>, 
     await renameWithRetry(temp, path)
   } catch (error) {
     await rm(temp, { force: true }).catch(() => {}) // the failed step is what the caller must hear of
-    throw error
+    throw await copyNamed(error, path, temp)
   }
 }
 
@@ -183,7 +199,7 @@ function replaceFileSync(path: string, fill: (temp: string) => void) {
     try {
       fs.rmSync(temp, { force: true })
     } catch {} // as above
-    throw error
+    throw named(error, path, temp)
   }
 }
 
