@@ -127,6 +127,18 @@ it('starts alone before several panes do, once for each version, and keeps none 
   expect(await startPanes()).toEqual([true, ['app-server', 'app-server']])
 })
 
+it.skipIf(platform.isWindows)('keeps the environment that Codex writes down from other users', async () => {
+  const { codexMayStart } = await import('./first-start.ts')
+  const folder = join(home, 'shell_snapshots')
+  const mode = () => statSync(folder).mode & 0o777
+  const start = () => codexMayStart({ env: { CODEX_HOME: home } })
+  await start()
+  expect(mode()).toBe(0o700)
+  chmodSync(folder, 0o755) // as Codex itself makes it
+  await start()
+  expect(mode()).toBe(0o700)
+})
+
 it('reads tool calls that travelled as texts', () => {
   const call = { name: 'shell', input: { command: 'ls' } }
   expect(readFlatCall(flattenCall(call))).toEqual(call)
