@@ -14,8 +14,8 @@ const ONE_THREAD = { OMP_THREAD_LIMIT: '1' }
 
 /** Text on a screen is half as high as the program likes it. */
 const ENLARGED = 2
-/** More would take too long; so large a picture is mostly of a display with finer pixels. */
-const MOST_PIXELS = 12_000_000
+/** A screen of 1920×1080, enlarged. More only takes longer; so large a picture is mostly of a display with finer pixels. */
+const MOST_PIXELS = 8_300_000
 
 export const enlargement = (width: number, height: number): number =>
   clamp(Math.sqrt(MOST_PIXELS / (width * height)), 1, ENLARGED)
@@ -25,6 +25,9 @@ const BAND_PIXELS = 500_000
 const MOST_BANDS = 4
 /** Higher than a line of text: a line on the border of two bands stands whole in one of them. */
 const OVERLAP = 64
+
+/** Beside agents at work a screen full of text takes 10 s. Secrets that are masked late are better than none. */
+const LIMIT_MS = 30_000
 
 interface Band {
   top: number
@@ -60,7 +63,12 @@ export async function recognize(path: string, signal?: AbortSignal): Promise<Ocr
         .png({ compressionLevel: 1 })
         .toBuffer()
       const args = ['stdin', 'stdout', '-l', LANGUAGES, '--psm', SPARSE_TEXT, 'tsv']
-      const table = await run(tesseract, args, { signal, input, env: { ...process.env, ...ONE_THREAD } })
+      const table = await run(tesseract, args, {
+        signal,
+        input,
+        timeoutMs: LIMIT_MS,
+        env: { ...process.env, ...ONE_THREAD },
+      })
       return linesOf(table, factor)
         .map((line) => ({ ...line, y: line.y + from }))
         .filter(({ y, h }) => y + h / 2 >= top && y + h / 2 < bottom)
