@@ -203,6 +203,7 @@ it.skipIf(!hasPython)('of what a program has written, all stays but what it make
     'uploads/a.png',
     'dist/uploads/a.png',
     'dist/app.db',
+    'staticfiles/media/a.png',
   ]
   const passing = [
     'node_modules/a.js',
@@ -214,6 +215,7 @@ it.skipIf(!hasPython)('of what a program has written, all stays but what it make
     'dist/users/users.service.d.ts',
     'dist/main.js.map',
     'tsconfig.build.tsbuildinfo',
+    'staticfiles/admin/css/base.css',
   ]
   const answers = callScript([...kept, ...passing].map((path) => `bool(PASSING_RE.search(${JSON.stringify(path)}))`))
   expect(answers).toEqual([...kept.map(() => false), ...passing.map(() => true)])

@@ -21,6 +21,8 @@ PASSING_RE = re.compile(
     r"(?:^|/)(?:node_modules|venv|tmp|logs?|[^/]*[cC]ache(?:__)?"
     r"|\.(?:git|npm|yarn|pm2|venv|next|nuxt|output|svelte-kit|turbo)"
     r"|(?!\d{6}\.log)[^/]*\.(?:pyc|log|pid|lock|sock|tsbuildinfo)"
+    # Many a site made with Django collects these at each start.
+    r"|static_?(?:files|root)(?!/(?:media|upload))"
     # NestJS builds itself again at each start.
     r"|(?:dist|build)/(?:[^/]+/)*[^/]+\.(?:[cm]?js|d\.[cm]?ts|map))(?:/|$)"
 )
