@@ -216,6 +216,7 @@ it.skipIf(!hasPython)('of what a program has written, all stays but what it make
     'dist/main.js.map',
     'tsconfig.build.tsbuildinfo',
     'staticfiles/admin/css/base.css',
+    'storage/framework/views/0a1b.php',
   ]
   const answers = callScript([...kept, ...passing].map((path) => `bool(PASSING_RE.search(${JSON.stringify(path)}))`))
   expect(answers).toEqual([...kept.map(() => false), ...passing.map(() => true)])

@@ -21,8 +21,8 @@ PASSING_RE = re.compile(
     r"(?:^|/)(?:node_modules|venv|tmp|logs?|[^/]*[cC]ache(?:__)?"
     r"|\.(?:git|npm|yarn|pm2|venv|next|nuxt|output|svelte-kit|turbo)"
     r"|(?!\d{6}\.log)[^/]*\.(?:pyc|log|pid|lock|sock|tsbuildinfo)"
-    # Many a site made with Django collects these at each start.
-    r"|static_?(?:files|root)(?!/(?:media|upload))"
+    # Many a site made with Django collects the first at each start. Laravel makes the others of its templates.
+    r"|static_?(?:files|root)(?!/(?:media|upload))|storage/framework/views"
     # NestJS builds itself again at each start.
     r"|(?:dist|build)/(?:[^/]+/)*[^/]+\.(?:[cm]?js|d\.[cm]?ts|map))(?:/|$)"
 )
