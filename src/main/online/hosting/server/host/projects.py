@@ -171,7 +171,8 @@ MIGRATES_LARAVEL_RE = re.compile(r"\bmigrate\b.*--force|AUTORUN_")
 # Its server refuses files of more than half a megabyte, which its developer's own takes, and sees our proxy in each visitor.
 FOR_SVELTEKIT = " BODY_SIZE_LIMIT=100000000 ADDRESS_HEADER=X-Forwarded-For"
 
-# Up to these versions they build with hashes that Node.js has refused since version 17, unless it is told otherwise.
+# Up to these versions they build with hashes that Node.js has refused since version 17, unless it is told otherwise. Later ones
+# may start threads that refuse the option.
 OLD_TOOLS = {"react-scripts": 4, "next": 11, "nuxt": 2, "@vue/cli-service": 4, "@angular/cli": 12, "gatsby": 3, "webpack": 4}
 # Node.js 16 and older would refuse the option, and there it answers nothing.
 WITH_OLD_HASHES = (
@@ -482,9 +483,10 @@ def node_build(folder, package):
     """The command by which the project builds itself, if it does."""
     if not members(package, "scripts").get("build"):
         return None
-    versions = {**members(package, "dependencies"), **members(package, "devDependencies")}
-    majors = {name: re.match(r"[~^=v]?(\d+)(?:\.|$)", str(versions.get(name))) for name in OLD_TOOLS}
-    is_old = any(major and int(major.group(1)) <= OLD_TOOLS[name] for name, major in majors.items())
+    # The pages may lie in a folder with a package of its own, which the script builds too.
+    packages = "".join(read_text(folder, path) for path in files_below(folder) if os.path.basename(path) == "package.json")
+    majors = re.findall(r'"([\w@/-]+)"\s*:\s*"[~^=v]?(\d+)[."]', packages)
+    is_old = any(int(major) <= OLD_TOOLS.get(name, 0) for name, major in majors)
     run = (WITH_OLD_HASHES if is_old else "") + node_runner(folder) + " run build"
     return " && ".join(filter(None, [prisma_client(folder, package), run]))
 
