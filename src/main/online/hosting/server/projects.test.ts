@@ -912,21 +912,22 @@ it.skipIf(!hasPython)('a new TanStack Start project gets the program that receiv
 
 it.skipIf(!hasPython)('a project whose tools are as old as their hashes is built all the same', () => {
   const tools = [
-    ['package.json', '4.0.3'],
-    ['package.json', '^5.0.1'],
-    ['client/package.json', '^4.0.3'],
+    ['package.json', '4.0.3', {}],
+    ['package.json', '^5.0.1', {}],
+    ['client/package.json', '^4.0.3', {}],
+    ['package.json', '4.0.3', { type: 'static', build: 'npm run build' }],
   ] as const
-  const builds = tools.map(([path, version]) => {
+  const builds = tools.map(([path, version, wishes]) => {
     const scripts = { build: `node -e "console.log(require('crypto').createHash('md4').digest().length)"` }
     const project = write(join(folder, `hashes-${version}`), {
       'package.json': { scripts },
       [path]: { scripts, dependencies: { 'react-scripts': version } },
     })
-    const [plan] = callScript([`detect(${JSON.stringify(project)}, {})`]) as [{ build: string }]
+    const [plan] = callScript([`detect(${JSON.stringify(project)}, ${JSON.stringify(wishes)})`]) as [{ build: string }]
     const env = { ...process.env, NODE_OPTIONS: '--no-warnings' }
     return spawnSync('sh', ['-c', plan.build], { cwd: project, env, encoding: 'utf8' })
   })
-  expect(builds.map(({ stdout }) => stdout.endsWith('\n16\n'))).toEqual([true, false, true])
+  expect(builds.map(({ stdout }) => stdout.endsWith('\n16\n'))).toEqual([true, false, true, true])
 })
 
 it.skipIf(!hasPython)('packages that their developer could only install in spite of each other are installed', () => {

@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 49
+VERSION = 50
 
 writing = threading.Lock()
 

@@ -175,8 +175,8 @@ FOR_SVELTEKIT = " BODY_SIZE_LIMIT=100000000 ADDRESS_HEADER=X-Forwarded-For"
 # may start threads that refuse the option.
 OLD_TOOLS = {"react-scripts": 4, "next": 11, "nuxt": 2, "@vue/cli-service": 4, "@angular/cli": 12, "gatsby": 3, "webpack": 4}
 # Node.js 16 and older would refuse the option, and there it answers nothing.
-WITH_OLD_HASHES = (
-    'NODE_OPTIONS="$NODE_OPTIONS $(node --openssl-legacy-provider -p process.execArgv[0] 2>/dev/null)" '
+ALLOW_OLD_HASHES = (
+    'export NODE_OPTIONS="$NODE_OPTIONS $(node --openssl-legacy-provider -p process.execArgv[0] 2>/dev/null)"'
 )
 
 # Where the build gets the application's variables. No Dockerfile of a project has such a line by chance.
@@ -341,7 +341,8 @@ def detect(folder, wishes):
         if not wishes.get("build"):
             return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
         install = wishes.get("install") or (node_install(folder) if package else None)
-        return static_plan(wishes, build=wishes["build"], install=install, root=wishes.get("root", "dist"))
+        build = build_steps(folder, package, wishes["build"])
+        return static_plan(wishes, build=build, install=install, root=wishes.get("root", "dist"))
     is_node = package and not (python and only_makes_styles(folder, wishes, package))
     if package and (wanted == "node" or (is_node and wanted in (None, "web", "worker"))):
         return node_plan(folder, wishes, package)
@@ -467,28 +468,26 @@ def dependencies(package):
     return {*members(package, "dependencies"), *members(package, "devDependencies")}
 
 
-def prisma_client(folder, package):
+def prisma_client(folder, package, build):
     """Git ignores what Prisma has made of the schema, and since version 7 no installation makes it anew. Answers the command
-    that does, unless the project's own scripts do."""
+    that does, unless the project's own do."""
     scripts = members(package, "scripts")
     # Many keep it in several files, or beside their own code.
     is_used = "prisma" in dependencies(package) and any(path.endswith(".prisma") for path in files_below(folder))
-    if not is_used or GENERATES_RE.search(with_scripts(["install build start"], scripts)):
+    if not is_used or GENERATES_RE.search(with_scripts([build, "install start"], scripts)):
         return ""
     # Its settings mostly name the variable, and without one it refuses this too. Some projects have the client in git.
     return '(DATABASE_URL="${DATABASE_URL:-postgresql://a}" npx prisma generate || true)'
 
 
-def node_build(folder, package):
-    """The command by which the project builds itself, if it does."""
-    if not members(package, "scripts").get("build"):
-        return None
-    # The pages may lie in a folder with a package of its own, which the script builds too.
+def build_steps(folder, package, build):
+    """The command by which the project builds itself, if it does, after those that it needs here."""
+    # The pages may lie in a folder with a package of its own, which the command builds too.
     packages = "".join(read_text(folder, path) for path in files_below(folder) if os.path.basename(path) == "package.json")
     majors = re.findall(r'"([\w@/-]+)"\s*:\s*"[~^=v]?(\d+)[."]', packages)
     is_old = any(int(major) <= OLD_TOOLS.get(name, 0) for name, major in majors)
-    run = (WITH_OLD_HASHES if is_old else "") + node_runner(folder) + " run build"
-    return " && ".join(filter(None, [prisma_client(folder, package), run]))
+    steps = [prisma_client(folder, package, build or ""), build and is_old and ALLOW_OLD_HASHES, build]
+    return " && ".join(filter(None, steps))
 
 
 def node_kind(wishes, package):
@@ -628,7 +627,7 @@ def without_watcher(watcher, program):
 def node_plan(folder, wishes, package):
     scripts = members(package, "scripts")
     install = wishes.get("install") or node_install(folder)
-    build = wishes.get("build") or node_build(folder, package)
+    build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
     start = wishes.get("start")
     is_preview = not start and only_previews(package)
     if not (start or is_preview) and scripts.get("start") and not (build and serves_no_visitors(folder, scripts)):
@@ -637,6 +636,7 @@ def node_plan(folder, wishes, package):
         is_more = "prestart" in scripts or "nodemonConfig" in package or has(folder, "nodemon.json", "yarn.lock")
         start = without_watcher(*watched.groups()) if watched and not is_more else node_runner(folder) + " start"
     if not start and not wishes.get("type") and build:
+        build = build_steps(folder, package, build)
         return static_plan(wishes, build=build, install=install, root=wishes.get("root"))
     if not start:
         entry = package_entry(folder, package)
@@ -661,7 +661,7 @@ def node_plan(folder, wishes, package):
         # Without it the application starts, and fails at its first question to the database.
         lines += ["RUN apt-get update && apt-get install -y openssl"]
     lines += ["WORKDIR /app", "COPY . .", "RUN " + install, naming_visitors("node")]
-    steps = build or prisma_client(folder, package)
+    steps = build_steps(folder, package, build)
     if steps:
         lines += [BUILD_VARIABLES + "RUN " + steps]
     # Its variables come from the server, but `node --env-file=.env` doesn't start without the file. Only now: the project
