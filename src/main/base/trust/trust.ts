@@ -24,7 +24,8 @@ interface ProjectSettings {
   alsoBelow?: string[]
 }
 
-const OF_OPENCODE = ['.opencode', 'opencode.json', 'opencode.jsonc']
+/** The last two may name plugins too, for its screen. */
+const OF_OPENCODE = ['.opencode', 'opencode.json', 'opencode.jsonc', 'tui.json', 'tui.jsonc']
 const SKILLS = ['.agents/skills', '.claude/skills']
 /** OpenCode takes the second one where there is none of the first. */
 const OF_OPENCODES_MODEL = ['AGENTS.md', 'CLAUDE.md']

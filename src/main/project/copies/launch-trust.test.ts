@@ -25,6 +25,7 @@ async function startProject(settings = 'opencode.json', name?: string) {
 test.each([
   { version: '2.2.5', settings: 'opencode.json', note: 'OpenCode работает без настроек проекта', isSwitched: true },
   { version: '1.19.5', settings: 'opencode.json', refusal: 'OpenCode не запущен: версия 1', isSwitched: true },
+  { version: '1.19.5', settings: 'tui.json', refusal: 'OpenCode не запущен: версия 1', isSwitched: true },
   { version: '1.19.5', settings: 'AGENTS.md', note: 'Git в этом окне не запускает программы', isSwitched: false },
 ])('refused, OpenCode $version with $settings is kept from the project, after one question', async (row) => {
   const { main, opencode, app } = await startProject(row.settings)
