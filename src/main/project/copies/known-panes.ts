@@ -77,6 +77,11 @@ export class KnownPanes {
     return this.startedIn.get(paneId) ?? (found?.pane.cwd || found?.root)
   }
 
+  /** The folders of all workspaces. */
+  roots(): ReadonlySet<string> {
+    return new Set(this.workspaces.map(({ root }) => root))
+  }
+
   /** Where the panes work. */
   folders(): ReadonlySet<string> {
     return new Set(this.workspaces.flatMap(({ panes }) => panes.flatMap(({ id }) => this.folderOf(id) ?? [])))

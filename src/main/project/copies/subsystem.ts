@@ -21,6 +21,7 @@ import { whyShared } from './creation.ts'
 import { hiddenWork, isInstalled } from './installed.ts'
 import { installReleaseScript, sweepNotes } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
+import { packLargeVersions } from './large-versions.ts'
 import { createLaunchTrust } from './launch-trust.ts'
 import { joinMemory } from './memory.ts'
 import { followProject, tellOfBranch } from './own-branch.ts'
@@ -293,6 +294,15 @@ export function createCopies(deps: CopiesDeps) {
         // A shell may stay open for weeks.
         async run() {
           for (const folder of panes.folders()) await restorePackages(packages, folder)
+        },
+      },
+      {
+        name: 'large-versions',
+        keeps: true,
+        async run() {
+          for (const root of panes.roots()) {
+            await packLargeVersions(root).catch((error: unknown) => console.warn(`[parallel] git в ${root}:`, error))
+          }
         },
       },
     ],

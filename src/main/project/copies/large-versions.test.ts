@@ -1,0 +1,28 @@
+import { randomBytes } from 'node:crypto'
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
+import { startCopies } from './testing.ts'
+
+const MB = 1024 * 1024
+
+const bytesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map((name) => statSync(join(folder, name)))
+    .reduce((sum, entry) => sum + (entry.isFile() ? entry.size : 0), 0)
+
+test('the versions of a database that agents were given turn by turn take little more on the disk than one of them', async () => {
+  const main = testRepo({ 'a.txt': '' })
+  const objects = join(main.root, '.git', 'objects')
+  const database = randomBytes(27 * MB)
+  const versions = Array.from({ length: 5 }, (_, at) => {
+    randomBytes(4096).copy(database, at * MB)
+    main.write({ 'db.sqlite3': database })
+    return main.git('-c', 'core.compression=0', 'hash-object', '-w', 'db.sqlite3')
+  })
+  const { tidy } = await startCopies(main.root)
+  await tidy()
+  expect(bytesIn(objects)).toBeLessThan(30 * MB)
+  for (const version of versions) expect(main.git('cat-file', '-s', version)).toBe(String(database.length))
+})

@@ -1,0 +1,57 @@
+// Each turn of an agent may store another version of a large file that the user's own programs go on changing, such as a
+// database or a notebook. Git packs by the number of its files: hundreds of such versions would fill the disk first.
+
+import { lstat, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { commonDirOf, runGit, topLevelOrNone } from '#main/base/git'
+import { requireDisk } from '#shared/platform'
+
+const MB = 1024 * 1024
+const LARGE_BYTES = MB
+/** Below that it isn't worth the work. */
+const MOST_BYTES = 128 * MB
+/** Takes git a minute. What it has begun when its time runs out would stay on the disk. */
+const BYTES_AT_ONCE = 2048 * MB
+/** On one core, and with little memory. Of larger files git would need several at once in it to find what differs. */
+const GENTLY = ['-c', 'pack.threads=1', '-c', 'pack.windowMemory=256m', '-c', 'core.bigFileThreshold=100m']
+
+interface Version {
+  id: string
+  size: number
+}
+
+/** Git keeps each object that it hasn't packed yet in a file of its own, named after it. */
+const UNPACKED = /^([\da-f]{2})[/\\]([\da-f]{38,})$/
+
+async function largeIn(objects: string): Promise<Version[]> {
+  const large: Version[] = []
+  for (const name of await readdir(objects, { recursive: true })) {
+    const [, start = '', rest = ''] = UNPACKED.exec(name) ?? []
+    const size = start && (await lstat(join(objects, name)).catch(() => undefined))?.size
+    if (size && size > LARGE_BYTES) large.push({ id: start + rest, size })
+  }
+  return large
+}
+
+/** Together the versions of a file take little more than one of them. None is removed: that is up to git. */
+export async function packLargeVersions(root: string): Promise<void> {
+  await requireDisk(root)
+  const repo = await topLevelOrNone(root)
+  if (!repo) return
+  const objects = join(await commonDirOf(repo), 'objects')
+  const large = await largeIn(objects)
+  if (large.reduce((sum, { size }) => sum + size, 0) < MOST_BYTES) return
+  while (large.length > 0) {
+    const ids: string[] = []
+    for (let bytes = 0; large.length > 0 && bytes < BYTES_AT_ONCE; ) {
+      const { id, size } = large.pop()!
+      ids.push(id)
+      bytes += size
+    }
+    await runGit(repo, [...GENTLY, 'pack-objects', '-q', join(objects, 'pack', 'pack')], {
+      input: `${ids.join('\n')}\n`,
+      long: true,
+    })
+    await runGit(repo, ['prune-packed', '-q'], { long: true })
+  }
+}
