@@ -6,7 +6,15 @@ import { setPaneHarness } from '../pane-harness.ts'
 import { CODEX, GEMINI, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
 import { createReadinessProbe } from './probe.ts'
-import { asksInRow, goalStopped, type InputState, shortPastes, showsPart, showsTyped } from './readiness.ts'
+import {
+  asksInRow,
+  goalStopped,
+  type InputState,
+  shortPastes,
+  showsBarePrompt,
+  showsPart,
+  showsTyped,
+} from './readiness.ts'
 import { CTRL_ENTER } from './send-key.ts'
 
 /** The program finishes an answer. */
@@ -53,7 +61,7 @@ beforeEach(() => {
       inputState: () => screen.input,
       asksInRow: (_paneId, atShell) => asksInRow(screen.rows, atShell),
       holdsLaunch: () => asksInRow(screen.rows, true),
-      showsBarePrompt: () => true,
+      showsBarePrompt: () => showsBarePrompt(screen.rows),
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       typedLines: () => screen.typedLines,
       shortPastes: () => shortPastes(screen.harness, screen.rows),
@@ -151,6 +159,24 @@ test('a program that was ready once and reports by itself is not waited for agai
   prompts.noteAgentEvent('p')
   const asked = Date.now()
   expect(await timed(prompts.waitForReady('p'))).toEqual([true, asked])
+})
+
+test('a new shell takes each line as soon as it shows its prompt', async () => {
+  Object.assign(screen, { atShell: true, isShellPane: true, rows: ['the last one $'], output: 'Welcome' })
+  prompts.noteLaunching('p')
+  prompts.noteStart('p')
+  setTimeout(() => {
+    screen.rows = ['Welcome']
+    prompts.noteLaunched('p')
+  }, 500)
+  setTimeout(() => Object.assign(screen, { rows: ['Welcome', '$ '] }), 1000)
+  const echo = setInterval(() => Object.assign(screen, { output: `${screen.output}.` }), 200)
+  onTestFinished(() => clearInterval(echo))
+  for (const line of ['cd shop', 'npm test']) void prompts.submit('p', line)
+  await vi.advanceTimersByTimeAsync(4000)
+  const lines = typed.filter(({ enter }) => !enter)
+  expect(lines.map(({ text }) => text)).toEqual(['cd shop (commands)', 'npm test (commands)'])
+  expect(lines[0]?.at).toBeGreaterThanOrEqual(1000)
 })
 
 test('a new program that still asks for trust gets no task, and the sender hears why', async () => {

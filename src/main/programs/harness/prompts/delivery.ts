@@ -839,18 +839,29 @@ export class PromptDelivery {
 
   /** `submits`: a program that asks the human something is not waited for, and one at work takes its next prompt. */
   private async readiness(paneId: string, submits: boolean): Promise<boolean> {
-    const floor = pause(this.clock, this.promptSeen.has(paneId) ? 0 : READY_FLOOR_MS)
+    const floor = this.startFloor(paneId)
     const shown = await this.promptLine(paneId, submits)
     if (shown !== null) {
       if (shown) await floor
       return shown
     }
-    const [signalled] = await Promise.all([
-      this.signal(paneId),
-      this.promptSeen.has(paneId) ? undefined : pause(this.clock, READY_FLOOR_MS),
-    ])
+    const [signalled] = await Promise.all([this.signal(paneId), this.startFloor(paneId)])
     // A pane that was only being created has a screen by now.
     return (await this.promptLine(paneId, submits)) ?? signalled
+  }
+
+  /** A program that was seen ready needs no more time, nor does a shell that shows its prompt. */
+  private async startFloor(paneId: string): Promise<void> {
+    if (this.promptSeen.has(paneId)) return
+    for (let waited = 0; waited < READY_FLOOR_MS && !this.isAtPrompt(paneId); waited += SENT_POLL_MS) {
+      await pause(this.clock, SENT_POLL_MS)
+    }
+  }
+
+  private isAtPrompt(paneId: string): boolean {
+    // Until it is launched there is only the screen of the last one.
+    const isLaunched = !this.unlaunched.has(paneId)
+    return isLaunched && this.probe.isShellPane(paneId) && this.probe.showsBarePrompt(paneId)
   }
 
   /** A program draws what it has read. One that has drawn nothing at all yet can't be judged by that. */
@@ -949,6 +960,7 @@ export class PromptDelivery {
     while (true) {
       await pause(this.clock, POLL_MS)
       if (over()) return false
+      if (this.isAtPrompt(paneId)) return true
       const buffer = this.probe.readBuffer(paneId)
       const now = `${buffer.length}:${buffer.slice(-MARK_LENGTH)}`
       if (now !== mark) {
