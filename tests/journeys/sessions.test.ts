@@ -6,7 +6,7 @@ import { addCodexTurn, claudeTranscript, claudeTurn, spokenTexts } from '#main/p
 import type { ConversationLink } from '#shared/programs/conversations'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
-import { savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
+import { savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const SESSION = 'a1b2c3d4-0000-4000-8000-000000000001'
 const CONVERSATION = 'c_d7dbb1c73ba4ced3da02f1879f843321'
@@ -139,4 +139,17 @@ test('the launch screen leads into a conversation, and a Codex pane finds its lo
 
   await start({ id: 'lost', agent: 'codex', title })
   expect(await savedPane('lost', (pane) => pane.agentSessionId)).toMatchObject({ agentSessionId: head.sessionId })
+})
+
+test('a pane of Codex comes back to the conversation that its user has left for a new one and not begun', async () => {
+  const page = await start({ id: 'p1', agent: 'codex', title: 'Codex' })
+  await screenShows(page, 'p1', '›')
+  await typeLine(page, 'p1', 'ответь 42')
+  const { agentSessionId = '' } = await savedPane('p1', (pane) => pane.agentSessionId)
+  await typeLine(page, 'p1', '/new')
+  await screenShows(page, 'p1', 'New conversation')
+
+  await button(page, 'Сессии').click()
+  await page.locator('.session-main').click()
+  await resumed('codex', agentSessionId)
 })

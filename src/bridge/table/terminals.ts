@@ -103,6 +103,8 @@ export const terminals = {
   paneSubmitted: request('pane:submitted', list({ paneId }, { text: textOrEmpty })).answers<Delivered | null>(),
   /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
   paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),
+  /** The pane's program has left the conversation of the pane for a new one, in which nothing has been said yet. */
+  paneShowsUnbegunSession: request('pane:showsUnbegunSession', list({ paneId })).answers<boolean>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
   /**
    * Who gets what the user types into a pane whose program starts. Answers once the stage is another than the known one.

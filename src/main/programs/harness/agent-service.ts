@@ -1,7 +1,7 @@
 import type { Send } from '#bridge'
 import { systemClock as clock } from '#main/base/timing'
 import type { PaneLinks } from '#main/programs/conversations'
-import { codexHome, isCodexHelper } from '#main/programs/sessions'
+import { codexHome, isCodexHelper, recentCodexRollout } from '#main/programs/sessions'
 import type { SpawnOptions, Terminals } from '#main/programs/terminals'
 import type { Events } from '#shared/base'
 import { platform } from '#shared/platform'
@@ -402,6 +402,13 @@ export function createAgentService(deps: AgentServiceDeps) {
     runtime,
     outlived,
     showsOtherSession: codexScreen.showsOther,
+    /** By "/clear" the user has left the pane's session of Codex. The next one is written down with its first prompt. */
+    async showsUnbegunSession(paneId: string): Promise<boolean> {
+      const { provider, sessionId = '' } = links.paneSession(paneId) ?? {}
+      const shown = startOfSessionId(codexScreen.sessionRef(paneId) ?? '')
+      if (provider !== 'codex' || !sessionId || !shown || sessionId.startsWith(shown)) return false
+      return !(await recentCodexRollout(codexHomeOf(paneId), shown))
+    },
     /** What waits in the pane's Codex for the end of its turn, as its screen shows it. */
     queuedInCodex: (paneId: string) => (alive(paneId) ? codexScreen.queued(paneId, mirror.rows(paneId) ?? []) : []),
 

@@ -235,6 +235,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
         return { ...(terminals.has(paneId) ? prompts.draftFor(paneId) : known), queued: await queued }
       },
       'pane:ctrlEnter': (paneId) => terminals.typeForUser(paneId, prompts.ctrlEnter(paneId)),
+      'pane:showsUnbegunSession': (paneId) => agents.showsUnbegunSession(paneId),
       'pane:command': (paneId, text) => prompts.submitCommand(paneId, text),
       'pty:program': (paneId) => (paneId ? userProgram(paneId) : ''),
       'pty:folder': (paneId) => (paneId ? folderInPane(paneId) : ''),

@@ -94,6 +94,12 @@ async function restart(paneId: string, respawn: (paneId: string) => unknown): Pr
   }
 }
 
+/** The program of the pane goes on in the session that the pane has now. */
+async function restartIn({ id, archived }: Workspace, paneId: string, respawn: (paneId: string) => unknown) {
+  if (drawsWorkspace(id)) await restart(paneId, respawn)
+  else if (!archived) await restartPane(paneId)
+}
+
 async function holdsSession(conversationId: string, { id, provider }: SessionListRow): Promise<boolean> {
   const link = await yelto.sessionLinks(conversationId).catch(() => null)
   return link?.links.some((entry) => entry.provider === provider && entry.sessionId === id) ?? false
@@ -124,6 +130,11 @@ export async function openSessionAs(
     if (runsIt) {
       const sessionId = pane.agentSessionId ?? session.id
       store.openAgentSession(owner.id, provider, sessionId, session.title, session.conversationId)
+      // He sees another one there since "/clear".
+      const isLeft = !isInTurn(pane.id) && (await yelto.paneShowsUnbegunSession(pane.id).catch(() => false))
+      if (!isLeft) return { ok: true }
+      if (!(await mayRestart(pane.id))) return { ok: false, error: OPEN_CANCELLED }
+      await restartIn(owner, pane.id, respawn)
       return { ok: true }
     }
     if (isInTurn(pane.id)) {
@@ -201,7 +212,6 @@ export async function openSessionAs(
   if (refusal) return refusal
   switchPane(home.id, holder.pane.id, targetFor(provider), answer)
   gotoPane(home.id, holder.pane.id)
-  if (drawsWorkspace(home.id)) await restart(holder.pane.id, respawn)
-  else if (!home.archived) await restartPane(holder.pane.id)
+  await restartIn(home, holder.pane.id, respawn)
   return { ok: true, warnings }
 }
