@@ -38,6 +38,17 @@ function markerLine({ firstY, cursorY, line }: GridView): number | undefined {
   }
 }
 
+/**
+ * Behind a blank row of its own the input is followed by the status line, in which the user may have chosen anything: its rows
+ * are known by where they stand, below all others.
+ */
+function withoutStatusLine(rows: readonly RegionRow[], { cursorY, lastY }: GridView): readonly RegionRow[] {
+  if (rows.at(-1)?.y !== lastY) return rows
+  const lastText = rows.findLastIndex(({ end }) => end > TEXT_START)
+  const blank = rows.findLastIndex(({ y, end }, at) => at < lastText && y > cursorY && end === TEXT_START)
+  return blank < 0 ? rows : rows.slice(0, blank)
+}
+
 /** Codex draws its input as a block without a frame. */
 export function detectCodexComposer(grid: GridView): InputRegion | undefined {
   const { cursorX, cursorY, lastY } = grid
@@ -52,8 +63,9 @@ export function detectCodexComposer(grid: GridView): InputRegion | undefined {
     rows.push(rowOf(y, line, grid))
   }
   if (cursorY >= top + rows.length) return
-  const last = rows.findLastIndex(({ y, end }) => end > TEXT_START || y === cursorY)
-  const used = rows.slice(0, last + 1)
+  const typed = withoutStatusLine(rows, grid)
+  const last = typed.findLastIndex(({ y, end }) => end > TEXT_START || y === cursorY)
+  const used = typed.slice(0, last + 1)
   return regionOf(
     used.map((row, i) => withEnd(row, used[i + 1], grid, RIGHT_MARGIN)),
     grid,

@@ -78,6 +78,17 @@ const CODEX = [
   '  gpt-5.2-codex high · 92% context left',
 ]
 
+/** The model is another vendor's, and the user has chosen to see the branch below it. */
+const CODEX_OTHER_MODEL = [
+  '› исправь‸ заголовок',
+  '',
+  '  и проверь',
+  '',
+  '  qwen3-coder default · ~/project ·',
+  '  main',
+  '           ⚠ 3 warnings · f2 to view',
+]
+
 /** Taller than its place, with lines out of view above and below. */
 const CODEX_SCROLLED = [`${'› три'.padEnd(COLS - 1)}↑`, '  четыре‸', `${' '.repeat(COLS - 1)}↓`]
 
@@ -131,6 +142,7 @@ test.each([
   ['claude', CLAUDE_BOXED, 'add a test for the parser\nand run it', 'add a test for the parser and run it'],
   ['claude', CLAUDE_LONG, LONG_TEXT, 'почини вход:   if (old) return ? что здесь не так потом тесты'],
   ['codex', CODEX, 'исправь 日本 в заголовке\nи проверь', 'исправь 日本 в заголовке и проверь'],
+  ['codex', CODEX_OTHER_MODEL, 'исправь заголовок\n\nи проверь', 'исправь заголовок и проверь'],
   ['codex', CODEX_SCROLLED, 'три\nчетыре', 'три четыре'],
   ['opencode', OPENCODE, 'explain this repo\nin two lines', 'explain this repo in two lines'],
   ['opencode', OPENCODE_BESIDE, 'explain the repo in two lines\n\nplease', 'explain the repo in two lines please'],

@@ -50,7 +50,12 @@ const PLAN_QUESTION = /^Implement this plan\?/
 const GOAL_CHOICE = /› (?:1\. Resume goal|2\. Leave paused)(?:\s|$)/
 /** Below the input line; of a goal that the user has paused Codex says just that. */
 const GOAL_STOPPED = /\bGoal (hit usage limits|stalled)\b/
-const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
+/**
+ * The user chooses what stands in the status line, and the model may be any vendor's. A narrow pane and Vim's keys leave no
+ * room for the shortcuts.
+ */
+const FOOTER =
+  /context left|\? for shortcuts|^← for agents\b|\bgpt-|\bo[134]\b|\b(?:default|minimal|low|medium|high|xhigh|max|ultra)(?: fast)?\s*[·•]/i
 const HEADER = /^\s*>_ OpenAI Codex \(v/
 /** Below the input line, which stays in view, the user looks for words of the conversation, or for an older prompt. */
 const SEARCH = /^(?:Find|reverse-i-search):/

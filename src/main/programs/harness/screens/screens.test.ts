@@ -55,6 +55,14 @@ it.each([
   expect(codexScreenStatus(CODEX[screen])).toBe(status)
 })
 
+test.each([
+  ["another vendor's model", '  qwen3-coder default · ~/…', '  ← for agents      ⚠ 2 · f2'],
+  ['the folder in place of the model', '  ~/project · main', '  ← for agents ⚠ 2 warnings · f2 to view'],
+  ["Vim's keys in place of the shortcuts", '  main', '  ← for agents               INSERT · ⚠ 2 warnings · f2 to view'],
+])('Codex takes prompts below which it shows %s', (_, ...below) => {
+  expect(codexScreenStatus(['› Ask Codex to do anything', '', ...below])).toBe('idle')
+})
+
 const QUEUE = `
 • Working (12s • esc to interrupt)
 
