@@ -5,9 +5,9 @@ import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { commonDirOf, runGit, topLevelOrNone } from '#main/base/git'
 import { requireDisk } from '#shared/platform'
+import { LARGE_BYTES } from './changed-tree.ts'
 
 const MB = 1024 * 1024
-const LARGE_BYTES = MB
 /** Below that it isn't worth the work. */
 const MOST_BYTES = 128 * MB
 /** Takes git a minute. What it has begun when its time runs out would stay on the disk. */
