@@ -60,7 +60,7 @@ model_provider = "local"
 check_for_update_on_startup = false
 [model_providers.local]
 name = "Local"
-base_url = "${model.url}"
+base_url = "${model.url.replace('127.0.0.1', 'localhost')}"
 wire_api = "responses"
 [projects."${project}"]
 trust_level = "trusted"
@@ -84,12 +84,14 @@ afterEach(async () => {
   await closeServer(server)
 })
 
-test.each<[name: string, pane: { agent: string; command?: string; engineId?: string }]>([
+test.each<[name: string, pane: { agent: string; command?: string; engineId?: string }, ownProxy?: string]>([
   ['Claude Code', { agent: 'claude' }],
   ['Codex', { agent: 'codex' }],
+  ['Codex with a proxy of its own', { agent: 'codex' }, `HTTP_PROXY=${NO_NETWORK}\nNO_PROXY=localhost`],
   ['OpenCode 1', { agent: 'custom', command: 'opencode', engineId: 'opencode' }],
   ['OpenCode 2', { agent: 'custom', command: OPENCODE_2, engineId: 'opencode' }],
-])('%s signs up on a site', async (_name, pane) => {
+])('%s signs up on a site', async (_name, pane, ownProxy = '') => {
+  writeText('.codex/.env', ownProxy)
   user.write(SETTINGS, { ...user.read(SETTINGS), opencodeCmd: pane.command })
   const page = await user.start({
     PATH: `${PROGRAMS}:${process.env.PATH}`,

@@ -1,3 +1,4 @@
+export { codexServer, codexServerWithToken } from './codex-server.ts'
 export {
   type McpServer,
   type McpServerOptions,

@@ -11,7 +11,15 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { writeJsonAtomicSync } from '#shared/platform'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
-import { type McpServer, type McpServerOptions, startMcpServer, stdioServerEntry, type ToolCall } from './index.ts'
+import {
+  codexServer,
+  codexServerWithToken,
+  type McpServer,
+  type McpServerOptions,
+  startMcpServer,
+  stdioServerEntry,
+  type ToolCall,
+} from './index.ts'
 
 const require = createRequire(import.meta.url)
 const TOKEN = 'secret'
@@ -222,4 +230,31 @@ test('the bridge also starts after an upgrade has removed the Node.js of the app
   process.execPath = execPath
   const client = await connect(new StdioClientTransport({ ...entry, env: { ...env, PATH: dirname(execPath) } }))
   expect((await client.listTools()).tools).toHaveLength(4)
+})
+
+const PROXY = 'HTTP_PROXY=http://proxy.corp:3128'
+
+test.each(['', PROXY, 'NO_PROXY=.corp', `${PROXY}\nNO_PROXY="localhost,127.0.0.1"`])(
+  'Codex reaches a server by itself where its own file says "%s"',
+  (text) => {
+    writeFileSync(join(folder, '.env'), text)
+    const env = { CODEX_HOME: folder }
+    const url = server.urlFor(TOKEN)
+    const way = { url: url.slice(0, -TOKEN.length), bearer_token_env_var: 'ACCESS' }
+    expect(codexServer(url, 'ACCESS', env)).toEqual({ env: { ACCESS: TOKEN }, server: way })
+    expect(codexServerWithToken(url, env)).toEqual({ url })
+  },
+)
+
+test.each(['localhost', '*'])('no proxy gets the access of a Codex whose own file excepts only "%s"', async (hosts) => {
+  writeFileSync(join(folder, '.env'), `${PROXY}\nNO_PROXY=${hosts}`)
+  const env = { CODEX_HOME: folder }
+  const url = server.urlFor(TOKEN)
+  const hidden = codexServer(url, 'ACCESS', env)
+  expect(JSON.stringify(hidden.server)).not.toContain(TOKEN)
+  for (const entry of [{ ...hidden.server, env: hidden.env }, codexServerWithToken(url, env)]) {
+    if (!('command' in entry && entry.command)) expect.fail('Codex would ask the proxy')
+    const client = await connect(new StdioClientTransport(entry))
+    expect((await client.listTools()).tools).toHaveLength(4)
+  }
 })

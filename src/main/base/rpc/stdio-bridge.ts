@@ -17,12 +17,14 @@ function ensureBridgeScript(): string {
   return path
 }
 
-/** Either the server's address, or a JSON file that names it as `url` and may change while the program runs. */
-export function stdioServerEntry(server: { url: string } | { file: string }): StdioServerEntry {
+/**
+ * Either the server's address, or a JSON file that names it as `url` and may change while the program runs, or a variable in
+ * the program's environment.
+ */
+export function stdioServerEntry(server: { url: string } | { file: string } | { variable: string }): StdioServerEntry {
   const script = ensureBridgeScript()
   // On Windows an upgrade leaves Node.js in its place, and `node` may be one that the agent's project names.
   const [command, ...args] = platform.isWindows ? [process.execPath, script] : nodeCommand(script)
-  return 'file' in server
-    ? { type: 'stdio', command, args: [...args, server.file] }
-    : { type: 'stdio', command, args, env: { YELTO_MCP_URL: server.url } }
+  if ('url' in server) return { type: 'stdio', command, args, env: { YELTO_MCP_URL: server.url } }
+  return { type: 'stdio', command, args: [...args, 'file' in server ? server.file : server.variable] }
 }

@@ -346,7 +346,9 @@ test('each program gets its way to the server, and the token stays out of comman
   const { token, url } = stored()
   expect(statSync(join(home, '.yeltocode/mcp', `${AGENT}.json`)).mode & 0o077).toBe(0)
   expect(codex.env).toEqual({ YELTO_BROWSER_TOKEN: token })
-  expect(codex.configOverrides).toEqual([expect.stringContaining('mcp_servers.yelto-browser={url="http://127.0.0.1:')])
+  expect(codex.configOverrides).toEqual([
+    expect.stringContaining('mcp_servers.yelto-browser={"url"="http://127.0.0.1:'),
+  ])
   expect(codex.configOverrides.join()).not.toContain(token)
 
   const opencode = await launch({ agent: 'custom', customCommand: 'opencode' })

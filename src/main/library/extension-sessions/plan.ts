@@ -64,6 +64,6 @@ export function withKeyCommand({ env, settingsEnv, ...plan }: NetPlan): NetPlan 
 /** Codex takes each value of its configuration as an argument `path.to.it=value`. */
 export function codexOverrides(value: unknown, path = ''): string[] {
   if (value === undefined) return []
-  if (typeof value !== 'object' || value === null) return [`${path}=${tomlStr(value)}`]
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return [`${path}=${tomlStr(value)}`]
   return Object.entries(value).flatMap(([key, inner]) => codexOverrides(inner, path ? `${path}.${key}` : key))
 }

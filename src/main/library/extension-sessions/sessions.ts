@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { codexServer } from '#main/base/rpc'
 import { Declined, type ExtensionManager, extensionOf, PROTOCOL_OF } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
 import { proxyEnv } from '#main/programs/network'
@@ -75,17 +76,13 @@ export function createSessions({ manager, leases, tunnels, end, isAtWork, nameOf
   }
 
   async function withTools(plan: NetPlan, engine: Engine, token: string): Promise<NetPlan> {
-    const { port, urlFor } = await toolServer.start()
+    const url = (await toolServer.start()).urlFor(token)
     if (engine === 'claude') {
-      return { ...plan, mcpServers: { [SERVER_NAME]: { url: urlFor(token), timeout: TOOL_TIMEOUT_MS } } }
+      return { ...plan, mcpServers: { [SERVER_NAME]: { url, timeout: TOOL_TIMEOUT_MS } } }
     }
-    // The command line of a program can be read by every user of the machine, its environment cannot.
-    const server = {
-      url: `http://127.0.0.1:${port}/mcp/`,
-      bearer_token_env_var: TOKEN_VARIABLE,
-      tool_timeout_sec: TOOL_TIMEOUT_MS / 1000,
-    }
-    return { ...plan, env: { ...plan.env, [TOKEN_VARIABLE]: token }, mcpServers: { [SERVER_NAME]: server } }
+    const { env, server } = codexServer(url, TOKEN_VARIABLE, plan.env)
+    const patient = { ...server, tool_timeout_sec: TOOL_TIMEOUT_MS / 1000 }
+    return { ...plan, env: { ...plan.env, ...env }, mcpServers: { [SERVER_NAME]: patient } }
   }
 
   const chosenFor = (root: string, engine: string) =>

@@ -52,7 +52,7 @@ const unknownChoices = (): string =>
 /** Claude Code starts a bridge to the tools itself: a filter may keep it from loopback. */
 const bridgesTo = (servers: NonNullable<NetPlan['mcpServers']>) =>
   Object.fromEntries(
-    Object.entries(servers).map(([name, { url, timeout }]) => [name, { ...stdioServerEntry({ url }), timeout }]),
+    Object.entries(servers).map(([name, { url = '', timeout }]) => [name, { ...stdioServerEntry({ url }), timeout }]),
   )
 
 /** What extensions give to the sessions of Claude Code and Codex: tools, a way into the network, a model service. */

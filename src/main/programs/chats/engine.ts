@@ -32,7 +32,7 @@ export interface EngineTurn {
 }
 
 /** HTTP servers of tools, by name. */
-export type McpServers = Record<string, { url: string } & Record<string, unknown>>
+export type McpServers = Record<string, { url?: string } & Record<string, unknown>>
 
 export interface Instructions {
   /** All that changes only when somebody changes it: neither the date nor the memory. */

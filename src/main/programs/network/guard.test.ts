@@ -649,20 +649,6 @@ test('no line in Codex’s own file leads it past the chosen proxy', async () =>
   }
 })
 
-test('a pane tells why Codex misses our tools where its own file sends them to a proxy', async () => {
-  vi.stubEnv('CODEX_HOME', undefined)
-  mkdirSync(join(folder, '.codex'))
-  const told = async (text: string) => {
-    writeFileSync(join(folder, '.codex/.env'), text)
-    return (await plan('codex')).note
-  }
-  const proxy = 'HTTP_PROXY=http://proxy.corp:3128'
-  for (const fine of ['', proxy, 'NO_PROXY=.corp', `${proxy}\nNO_PROXY="localhost,127.0.0.1"`])
-    expect(await told(fine)).toBeUndefined()
-  for (const hosts of ['localhost', '*'])
-    expect(await told(`${proxy}\nNO_PROXY=${hosts}`)).toContain(`127.0.0.1 к NO_PROXY в ${join(folder, '.codex/.env')}`)
-})
-
 test('each account brings its own login and its own route', async () => {
   const [work, home] = [await guard.addAccount('claude', ' Рабочий '), await guard.addAccount('codex', '')]
   expect((await plan('claude', { accountId: work })).block).toContain('«Рабочий» не выполнен вход')

@@ -4,7 +4,7 @@ import { messageOf } from '#shared/base'
 import { harnessOf, NO_WAY_OUT, type ProgramFailure } from '#shared/programs/harness'
 import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'
-import { ownProxies } from './accounts/codex-homes.ts'
+import { linePast } from './accounts/codex-homes.ts'
 import type { LoginWatch } from './accounts/login-watch.ts'
 import { directLoopbackIn, withRouterToken } from './accounts/other-sign-in.ts'
 import { ownService } from './own-service.ts'
@@ -121,21 +121,16 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
   }
 
   /** `past`: why the program would not keep to the tunnel, though that is up. */
-  async function programRoute(account: NetAccount | undefined): Promise<Route & { past?: string; note?: string }> {
+  async function programRoute(account: NetAccount | undefined): Promise<Route & { past?: string }> {
     const route = await routeOf(account)
     if (route.way === 'blocked' || account?.provider !== 'codex') return route
-    const own = await ownProxies(account.builtin ? codexHome() : accounts.codexHomeFor(account.id))
-    const note = own.losesLoopback
-      ? `Codex не увидит инструменты YeltoCode: допишите 127.0.0.1 к NO_PROXY в ${own.path}.`
-      : undefined
     const { policy, proxies } = file.read()
     const chosen = proxies.find(({ id }) => id === (account.proxyId || policy.defaultProxyId))
-    const line = route.way === 'tunnel' && own.past(chosen?.server ?? '')
-    if (!line) return { ...route, note }
-    const past = `Codex пойдёт мимо выбранного прокси: так велит ${line} в ${own.path}. Уберите эту строку или выберите такое же подключение в YeltoCode`
-    return policy.mode === 'strict' || account.strict
-      ? { way: 'blocked', reason: past, past }
-      : { ...route, past, note }
+    const home = account.builtin ? codexHome() : accounts.codexHomeFor(account.id)
+    const line = route.way === 'tunnel' && linePast(chosen?.server ?? '', home)
+    if (!line) return route
+    const past = `Codex пойдёт мимо выбранного прокси: так велит ${line}. Уберите эту строку или выберите такое же подключение в YeltoCode`
+    return policy.mode === 'strict' || account.strict ? { way: 'blocked', reason: past, past } : { ...route, past }
   }
 
   async function partsOf(launch: PlannedLaunch): Promise<Partial<SpawnPlan>[]> {
@@ -153,7 +148,6 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     const parts: Partial<SpawnPlan>[] = [{ env: envOf(route, agent), settingsEnv }]
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
     if (route.past) parts.push({ note: `Защита сети: ${route.past}.` })
-    if (route.note) parts.push({ note: route.note })
     if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
     if (account) await accounts.prepare(account)
     if (account) parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account, launch))

@@ -8,7 +8,7 @@ export interface GrantPlan {
   env: Record<string, string>
   settingsEnv?: Record<string, string>
   apiKeyHelper?: string
-  mcpServers?: Record<string, { url: string } & Record<string, unknown>>
+  mcpServers?: Record<string, { url?: string } & Record<string, unknown>>
   providerConfig?: Record<string, unknown>
   model?: string
   note?: string

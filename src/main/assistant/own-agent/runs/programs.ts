@@ -1,6 +1,8 @@
 // The command lines of agent programs whose only tools are the application's own.
 
 import { APP_TOOLS } from '#main/assistant/app-tools'
+import { codexServer } from '#main/base/rpc'
+import { tomlStr } from '#main/programs/harness'
 import { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs } from '#main/programs/one-shot'
 import type { PlanEffort } from '#shared/assistant'
 
@@ -53,18 +55,16 @@ export function claudeRunArgs({
   ]
 }
 
-/** The token stays out of the command line, which every user of the machine can read. */
 export function codexLaunch(mcpUrl: string, { model, effort, env }: ProgramOptions) {
-  const start = mcpUrl.lastIndexOf('/') + 1
+  const way = codexServer(mcpUrl, TOKEN_ENV, env)
   const server = `mcp_servers.${SERVER_NAME.replace('-', '_')}`
   const settings = [
     CODEX_ASKS_NOBODY,
     `tool_output_token_limit=${LONGEST_ANSWER_TOKENS}`,
-    `${server}.url=${JSON.stringify(mcpUrl.slice(0, start))}`,
-    `${server}.bearer_token_env_var=${JSON.stringify(TOKEN_ENV)}`,
+    ...Object.entries(way.server).map(([name, value]) => `${server}.${name}=${tomlStr(value)}`),
     `${server}.tool_timeout_sec=${TOOL_TIMEOUT_S}`,
     // Without this the approval policy "never" refuses every tool that changes something.
     `${server}.default_tools_approval_mode="approve"`,
   ]
-  return { args: codexArgs({ settings, env, model, effort }), env: { [TOKEN_ENV]: mcpUrl.slice(start) } }
+  return { args: codexArgs({ settings, env, model, effort }), env: way.env }
 }

@@ -1,5 +1,6 @@
 // Carries the messages of an MCP client between its pipes and the application's HTTP server: a message a line. The
-// address is in YELTO_MCP_URL or, so that the client outlives a restart of the application, in the file given as argument.
+// address is in YELTO_MCP_URL or the variable given as argument or, so that the client outlives a restart of the application,
+// in the file given there.
 const { readFileSync } = require('node:fs')
 const { request } = require('node:http')
 const { createInterface } = require('node:readline')
@@ -7,13 +8,13 @@ const { createInterface } = require('node:readline')
 const RETRY_MS = 1000
 const GIVE_UP_MS = 30_000
 
-const [, , addressFile] = process.argv
+const [, , place = 'YELTO_MCP_URL'] = process.argv
 // People and agents free a busy port by `killall node`, and would take the agent's tools away with it.
 if (process.platform === 'linux') process.title = ['YeltoCode', ...process.argv.slice(1)].join(' ')
 let session
 
 const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
-const address = () => (addressFile ? JSON.parse(readFileSync(addressFile, 'utf8')).url : process.env.YELTO_MCP_URL)
+const address = () => process.env[place] ?? JSON.parse(readFileSync(place, 'utf8')).url
 
 function write(text) {
   let message

@@ -5,7 +5,7 @@ import type { Launch } from '#main/programs/terminals'
 import { harnessOf } from '#shared/programs/harness'
 import type { BrowserMcpServer } from '../server.ts'
 import { addToProject, claudeServers } from './claude.ts'
-import { codexExtras } from './programs.ts'
+import { addToCodex } from './programs.ts'
 import { BROWSER_SKILL } from './skill.ts'
 
 async function prepare(
@@ -18,9 +18,7 @@ async function prepare(
   const url = urlFor(token)
   switch (harnessOf(options)) {
     case 'codex': {
-      const { env, configOverrides } = codexExtras(url, token)
-      Object.assign(extras.env, env)
-      extras.configOverrides.push(...configOverrides)
+      addToCodex(extras, url)
       // An account's own home replaces the one that has the skill already.
       const { CODEX_HOME } = extras.env
       if (browserMcp && !isDefaultProfile() && CODEX_HOME) installOwnSkill(CODEX_HOME, BROWSER_SKILL)

@@ -1,4 +1,6 @@
 // How each agent program learns of the tool server. The user sets up nothing.
+import { codexServer } from '#main/base/rpc'
+import { tomlStr } from '#main/programs/harness'
 import type { SpawnExtras } from '#main/programs/terminals'
 
 /** In the configuration of every program. */
@@ -9,15 +11,15 @@ const START_TIMEOUT_MS = 20_000
 
 const BROWSER_TOKEN_ENV = 'YELTO_BROWSER_TOKEN'
 
-/** Codex gets the token by its environment: its command line can be read by others. */
-export function codexExtras(url: string, token: string): Pick<SpawnExtras, 'env' | 'configOverrides'> {
-  const address = url.slice(0, -token.length)
-  const server = [
-    `url=${JSON.stringify(address)}`,
-    `bearer_token_env_var=${JSON.stringify(BROWSER_TOKEN_ENV)}`,
-    'enabled=true',
-    `startup_timeout_sec=${START_TIMEOUT_MS / 1000}`,
-    `tool_timeout_sec=${TOOL_TIMEOUT_MS / 1000}`,
-  ]
-  return { env: { [BROWSER_TOKEN_ENV]: token }, configOverrides: [`mcp_servers.${SERVER_NAME}={${server.join(', ')}}`] }
+/** Gives the program of a pane that is to be Codex its way to the server. */
+export function addToCodex({ env, configOverrides }: Pick<SpawnExtras, 'env' | 'configOverrides'>, url: string): void {
+  const way = codexServer(url, BROWSER_TOKEN_ENV, env)
+  Object.assign(env, way.env)
+  const server = {
+    ...way.server,
+    enabled: true,
+    startup_timeout_sec: START_TIMEOUT_MS / 1000,
+    tool_timeout_sec: TOOL_TIMEOUT_MS / 1000,
+  }
+  configOverrides.push(`mcp_servers.${SERVER_NAME}=${tomlStr(server)}`)
 }

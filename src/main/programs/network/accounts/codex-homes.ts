@@ -16,17 +16,9 @@ import {
   symlink,
 } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import { codexHome } from '#main/base/platform'
+import { codexHome, codexProxies } from '#main/base/platform'
 import { serialQueue } from '#shared/base'
-import {
-  copyFileAtomic,
-  isMissing,
-  PRIVATE_FILE,
-  PRIVATE_FOLDER,
-  pathKey,
-  platform,
-  replaceText,
-} from '#shared/platform'
+import { copyFileAtomic, isMissing, PRIVATE_FILE, PRIVATE_FOLDER, pathKey, replaceText } from '#shared/platform'
 
 /** Settings and their profiles, instructions, hooks, logins to servers, approved commands and what extends the program. */
 const SETUP =
@@ -35,30 +27,14 @@ const CONFIG = 'config.toml'
 /** The login would go to the key ring, where nobody sees whether there is one. */
 const LOGIN_STORE = /^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm
 
-/** Codex takes the names in capitals first; on Windows the others are the same. */
-const OWN_PROXY = new RegExp(
-  String.raw`^[ \t]*(?:export[ \t]+)?(HTTPS?_PROXY|NO_PROXY)[ \t]*=[ \t]*(.*)`,
-  platform.isWindows ? 'gim' : 'gm',
-)
 const EVERYTHING = /(?:^|[\s,"'])\*(?:$|[\s,"'])/
 const byNumber = (address: string) => address.replace('localhost', '127.0.0.1')
 
-/** What Codex's own file says of proxies: that wins over the environment. */
-export async function ownProxies(home: string) {
-  const path = join(home, '.env')
-  const text = await readFile(path, 'utf8').catch(() => '') // Codex can't read it either
-  const lines = [...text.matchAll(OWN_PROXY)].map(([, name = '', value = '']) => [name.toUpperCase(), value])
-  const { HTTPS_PROXY, HTTP_PROXY, NO_PROXY }: Record<string, string | undefined> = Object.fromEntries(lines)
-  return {
-    path,
-    /** The name of the line that leads past this server, which the environment names. */
-    past(server: string): string | undefined {
-      if (HTTPS_PROXY !== undefined && !byNumber(HTTPS_PROXY).includes(byNumber(server))) return 'HTTPS_PROXY'
-      return NO_PROXY && EVERYTHING.test(NO_PROXY) ? 'NO_PROXY' : undefined
-    },
-    /** Requests to our own services go to the user's proxy. Neither "localhost" nor "*" means this address. */
-    losesLoopback: !!HTTP_PROXY && NO_PROXY !== undefined && !/127\.0\.0\.[01]/.test(NO_PROXY),
-  }
+/** The line of Codex's own file that leads past this server, which the environment names. */
+export function linePast(server: string, home: string): string | undefined {
+  const { file, HTTPS_PROXY, NO_PROXY } = codexProxies(home)
+  if (HTTPS_PROXY !== undefined && !byNumber(HTTPS_PROXY).includes(byNumber(server))) return `HTTPS_PROXY в ${file}`
+  return NO_PROXY && EVERYTHING.test(NO_PROXY) ? `NO_PROXY в ${file}` : undefined
 }
 
 const found = (path: string) => lstat(path).catch(() => undefined)

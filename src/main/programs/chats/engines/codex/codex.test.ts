@@ -573,7 +573,7 @@ test('the command line of an old Codex carries the provider and the servers', ()
   const config = withHiddenToken({ ...given, ...options } as unknown as ChatEngineConfig)
   expect(config.env).toEqual({ A: 'a', YELTO_TEAM_TOKEN: 'secret' })
   expect(execArgs(config, ['a.png']).join(' ')).toBe(
-    '-c model_providers.p.args.0="x" -c model_provider="p" -c mcp_servers.db.url="v" ' +
+    '-c model_providers.p.args=["x"] -c model_provider="p" -c mcp_servers.db.url="v" ' +
       '-c mcp_servers.yelto_team.bearer_token_env_var="YELTO_TEAM_TOKEN" -c mcp_servers.yelto_team.url="http://u/mcp/" ' +
       'exec --json --skip-git-repo-check -c approval_policy="never" -c sandbox_mode="danger-full-access" ' +
       '-m m -c model_reasoning_effort="low" -i a.png -- -',

@@ -1,3 +1,4 @@
+import { codexServer } from '#main/base/rpc'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { mcpServersOf, TEAM_SERVER } from './shared.ts'
 
@@ -6,7 +7,8 @@ export const hasFullAccess = ({ permissionMode }: ChatEngineConfig) => permissio
 /** Each leaf as `path.to.it=value`. */
 function leavesOf(value: unknown, path: string[] = []): string[] {
   if (value === undefined) return []
-  if (typeof value !== 'object' || value === null) return [`${path.join('.')}=${JSON.stringify(value)}`]
+  if (typeof value !== 'object' || value === null || Array.isArray(value))
+    return [`${path.join('.')}=${JSON.stringify(value)}`]
   return Object.entries(value).flatMap(([key, inner]) => leavesOf(inner, [...path, key]))
 }
 
@@ -16,13 +18,12 @@ const TEAM_TOKEN = 'YELTO_TEAM_TOKEN'
 export function withHiddenToken(config: ChatEngineConfig): ChatEngineConfig {
   const { mcpUrl, env } = config
   if (!mcpUrl) return config
-  const tokenAt = mcpUrl.lastIndexOf('/') + 1
-  const server = { url: mcpUrl.slice(0, tokenAt), bearer_token_env_var: TEAM_TOKEN }
+  const way = codexServer(mcpUrl, TEAM_TOKEN, env)
   return {
     ...config,
-    env: { ...env, [TEAM_TOKEN]: mcpUrl.slice(tokenAt) },
+    env: { ...env, ...way.env },
     mcpUrl: undefined,
-    mcpServers: { [TEAM_SERVER]: server, ...config.mcpServers },
+    mcpServers: { [TEAM_SERVER]: way.server, ...config.mcpServers },
   }
 }
 

@@ -1,3 +1,4 @@
+import { codexServerWithToken } from '#main/base/rpc'
 import { objectOrEmpty, onlyObjects, textOnly, wholeNumber } from '#shared/base'
 import type { ChatStatus, EngineOptions } from '#shared/programs/chats'
 import type { ChatEngineConfig, McpServers } from '../../engine.ts'
@@ -22,8 +23,8 @@ export function takeOptions(config: ChatEngineConfig, options: EngineOptions, em
 
 export const TEAM_SERVER = 'yelto_team'
 
-export const mcpServersOf = ({ mcpUrl, mcpServers }: ChatEngineConfig): McpServers => ({
-  ...(mcpUrl && { [TEAM_SERVER]: { url: mcpUrl } }),
+export const mcpServersOf = ({ mcpUrl, mcpServers, env }: ChatEngineConfig): McpServers => ({
+  ...(mcpUrl && { [TEAM_SERVER]: codexServerWithToken(mcpUrl, env) }),
   ...mcpServers,
 })
 
