@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { appendFileSync, chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
@@ -343,6 +343,28 @@ describe('actions', () => {
       expect(folders).toEqual(['yelto-discard', `yelto-discard-${account + 1}`, 'yelto-discard'])
     },
   )
+
+  test.runIf(process.getuid?.())('what git can’t save after a git with sudo stays out of the index', async () => {
+    const repo = withIdentity(testRepo(A))
+    repo.write({ 'a.txt': 'новое', 'new.txt': 'новое' })
+    // Git would look again at a file that is as young as its index.
+    for (const name of ['a.txt', 'new.txt']) utimesSync(repo.path(name), 1000, 1000)
+    const folders = Array.from({ length: 256 }, (_, at) =>
+      repo.path(`.git/objects/${Buffer.from([at]).toString('hex')}`),
+    )
+    for (const folder of folders) mkdirSync(folder, { recursive: true })
+    const setMode = (mode: number) => {
+      for (const folder of folders) chmodSync(folder, mode)
+    }
+    onTestFinished(() => setMode(0o700))
+    setMode(0o500)
+    const stage = () => act(repo, { kind: 'stage', paths: ['a.txt', 'new.txt'] })
+    expect(await stage()).toMatchObject({ ok: false, error: expect.stringContaining('sudo chown') })
+    expect(repo.git('diff', '--cached', '--name-only')).toBe('')
+    setMode(0o700)
+    expect(await stage()).toEqual({ ok: true })
+    expect(await act(repo, { kind: 'commit', message: 'новое' })).toMatchObject({ ok: true })
+  })
 
   test('a new file that was only announced to git is discarded as a whole', async () => {
     const repo = testRepo({ ...A, 'new.txt': '' })

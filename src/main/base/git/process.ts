@@ -4,7 +4,7 @@ import { isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAwake } from '#main/base/timing'
-import { platform, retry } from '#shared/platform'
+import { platform, retry, shellWord } from '#shared/platform'
 import { outputText } from '#shared/programs/terminals'
 
 /**
@@ -109,6 +109,16 @@ const ANOTHER_USER =
 
 export const isOfAnotherUser = (said: string): boolean => OF_ANOTHER_USER.test(said)
 
+/** After one "sudo git pull" its user can't save a thing in the repository any more. The path is that of `.git`. */
+const OF_ROOT =
+  /^(?:error: insufficient permission for adding an object to repository database (?<store>.*)\/objects$|(?:error|fatal): .*(?:unable to (?:append to|create|write file)|cannot open) '?(?<folder>(?:\/[^'\n]*?)?\.git)\/[^'\n]*'?: Permission denied)/im
+const PARTLY_OF_ROOT =
+  'В папке .git есть файлы другого пользователя, и git не может в неё писать. Так бывает после git с sudo. ' +
+  'Выполните в терминале в папке проекта и повторите: sudo chown -R "$(id -un)"'
+
+/** In a batch git goes on without what it can't save, and ends as if all were well. */
+const UNSAVED = /^error: unable to write file .*\bobjects\/[0-9a-f]{2}\/[0-9a-f]{38}/m
+
 const NO_AUTHOR = /^(?:Author|Committer) identity unknown|^fatal: (?:empty ident name|unable to auto-detect email)/m
 
 export const lacksAuthor = (error: unknown): boolean => error instanceof GitError && NO_AUTHOR.test(error.stderr)
@@ -179,6 +189,8 @@ export function inWords(said: string): string {
   if (known) return known
   const allow = OF_ANOTHER_USER.exec(said)?.[1]
   if (allow) return `${ANOTHER_USER} ${allow}`
+  const { store, folder = store } = OF_ROOT.exec(said)?.groups ?? {}
+  if (folder && !platform.isWindows) return `${PARTLY_OF_ROOT} ${shellWord(folder)}`
   const doubled = DOUBLED_REFERENCE.exec(said)?.[1]
   if (doubled) return `Облачный диск оставил в папке .git/refs лишний файл «${doubled}». Удалите его и повторите.`
   const lock = LOCKED.exec(said)?.[1]
@@ -279,9 +291,10 @@ function runOnce(root: string, args: readonly string[], options: GitOptions = {}
     child.on('close', (code, signal) => {
       limit.cancel()
       clearTimeout(hookPipes)
-      if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
+      const errors = stderr().toString()
+      if (code === 0 && stopped !== TOO_MUCH && !UNSAVED.test(errors)) return resolve(stdout())
       // Hooks colour their words, also those on a server.
-      const all = stopped ?? outputText(stderr().toString()).replace(LOGIN, '')
+      const all = stopped ?? outputText(errors).replace(LOGIN, '')
       const said = guard && isForGuard(all, guard) ? NEEDS_TRUST : all
       reject(new GitError(inWords(said.trim()) || `git завершился с ошибкой (${code ?? signal})`, said))
     })

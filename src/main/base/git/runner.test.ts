@@ -57,6 +57,12 @@ test.each([
     'в терминале git push',
   ],
   ['a key that is one of too many', 'Received disconnect: Too many authentication failures', 'IdentitiesOnly yes'],
+  ...[
+    ['error: insufficient permission for adding an object to repository database .git/objects', '.git'],
+    ['error: unable to write file /srv/my shop/.git/objects/aa/df7a: Permission denied', '/srv/my shop/.git'],
+    ["fatal: Unable to create '/srv/shop/.git/index.lock': Permission denied", '/srv/shop/.git'],
+    ["fatal: cannot update the ref 'HEAD': unable to append to '.git/logs/HEAD': Permission denied", '.git'],
+  ].map(([said = '', folder]) => ['files that git with sudo has left', said, `sudo chown -R "$(id -un)" '${folder}'`]),
 ])('the user reads what to do about %s', async (_, said, advice) => {
   const env = { GIT_SSH_COMMAND: `echo "${said}" >&2; exit 255 #` }
   const failure = await runGit(testRepo().root, ['ls-remote', 'ssh://git@example.invalid/x'], { env }).catch(gitFailure)

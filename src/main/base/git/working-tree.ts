@@ -1,5 +1,5 @@
-import type { Stats } from 'node:fs'
-import { lstat, mkdtemp, rm } from 'node:fs/promises'
+import { constants, type Stats } from 'node:fs'
+import { access, lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileDigest, isThere } from '#shared/platform'
@@ -8,7 +8,7 @@ import { plainFilesIn } from './index-file.ts'
 import { settingsInForce } from './own-settings.ts'
 import { Answers, stateOf } from './place.ts'
 import { type GitOptions, lacksAuthor } from './process.ts'
-import { gitDirOf, prefixOf, topLevelOf } from './repository.ts'
+import { commonDirOf, gitDirOf, prefixOf, topLevelOf } from './repository.ts'
 import { rewrittenIn } from './rewritten.ts'
 import { gitFailure, gitList, runGit, runGitOnPaths } from './runner.ts'
 
@@ -134,6 +134,17 @@ export async function behindLinks(dir: string, paths: readonly string[]): Promis
 export const isBehindLink = async (dir: string, path: string): Promise<boolean> =>
   (await behindLinks(dir, [path])).has(path)
 
+/** "sudo git pull" leaves folders of root among those in which git saves what it is given. */
+async function mayFailToSave(dir: string): Promise<boolean> {
+  const objects = join(await commonDirOf(dir), 'objects')
+  const folders = (await readdir(objects)).filter((name) => name.length === 2)
+  const tries = folders.map((name) => access(join(objects, name), constants.W_OK))
+  return Promise.all(tries).then(
+    () => false,
+    () => true,
+  )
+}
+
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
 export async function addToIndex(dir: string, paths: readonly string[]): Promise<void> {
   // Git would take all that is in the folder along, and refuses what lies behind a link.
@@ -142,9 +153,11 @@ export async function addToIndex(dir: string, paths: readonly string[]): Promise
   if (gone.size > 0) await runGit(dir, remove, { input: [...gone].join('\0') })
   const files = paths.filter((path) => !gone.has(path))
   if (files.length === 0) return
+  // In a batch git would put into the index what it could not save, and no commit works from then on, until that is reset.
+  const oneByOne = (await mayFailToSave(dir)) ? ['-c', 'core.fsyncMethod=fsync'] : []
   const add = async (...how: string[]) => {
     try {
-      await runGitOnPaths(dir, [...SAFE_WRITE, 'add', '-A', ...how], files, { long: true })
+      await runGitOnPaths(dir, [...SAFE_WRITE, ...oneByOne, 'add', '-A', ...how], files, { long: true })
     } catch (error) {
       const said = gitFailure(error)
       // Git has taken them all, and only complains that a tracked one lies in an ignored folder.
