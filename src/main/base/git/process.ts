@@ -116,6 +116,9 @@ const PARTLY_OF_ROOT =
   'В папке .git есть файлы другого пользователя, и git не может в неё писать. Так бывает после git с sudo. ' +
   'Выполните в терминале в папке проекта и повторите: sudo chown -R "$(id -un)"'
 
+/** Docker's containers leave folders of root in the project. */
+const UNWRITABLE = /^error: unable to (?:create file (?<made>.+)|unlink old '(?<file>.+)'): Permission denied$/m
+
 /** In a batch git goes on without what it can't save, and ends as if all were well. */
 const UNSAVED = /^error: unable to write file .*\bobjects\/[0-9a-f]{2}\/[0-9a-f]{38}/m
 
@@ -191,6 +194,10 @@ export function inWords(said: string): string {
   if (allow) return `${ANOTHER_USER} ${allow}`
   const { store, folder = store } = OF_ROOT.exec(said)?.groups ?? {}
   if (folder && !platform.isWindows) return `${PARTLY_OF_ROOT} ${shellWord(folder)}`
+  const { made, file = made } = UNWRITABLE.exec(said)?.groups ?? {}
+  if (file && !platform.isWindows) {
+    return `Нет прав на запись: ${file}. Так бывает в папках, которые создал Docker или команда с sudo.`
+  }
   const doubled = DOUBLED_REFERENCE.exec(said)?.[1]
   if (doubled) return `Облачный диск оставил в папке .git/refs лишний файл «${doubled}». Удалите его и повторите.`
   const lock = LOCKED.exec(said)?.[1]

@@ -57,6 +57,11 @@ test.each([
     'в терминале git push',
   ],
   ['a key that is one of too many', 'Received disconnect: Too many authentication failures', 'IdentitiesOnly yes'],
+  [
+    'a folder that a container has made',
+    "error: unable to unlink old 'app/Models/Order.php': Permission denied",
+    'Нет прав на запись: app/Models/Order.php. Так бывает в папках, которые создал Docker',
+  ],
   ...[
     ['error: insufficient permission for adding an object to repository database .git/objects', '.git'],
     ['error: unable to write file /srv/my shop/.git/objects/aa/df7a: Permission denied', '/srv/my shop/.git'],
