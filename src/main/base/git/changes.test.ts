@@ -1,4 +1,19 @@
-import { appendFileSync, chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
@@ -15,6 +30,15 @@ import { folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from './test
 import { changedEntries } from './working-tree.ts'
 import { getGitInfo } from './worktrees.ts'
 import { withGitWrite } from './write-lock.ts'
+
+const canMount = (() => {
+  const probe =
+    'truncate -s 1M "$0/i" && mkfs.ext4 -q -F "$0/i" && mkdir "$0/m" && mount -o loop "$0/i" "$0/m" && umount "$0/m"'
+  const place = mkdtempSync(join(tmpdir(), 'mount-probe-'))
+  const { status } = spawnSync('sh', ['-c', probe, place])
+  removeFolder(place)
+  return status === 0
+})()
 
 const A = { 'a.txt': 'one\ntwo\nthree\n' }
 const diffOf = ({ root }: TestFolder, path: string, staged = false) => gitDiff(root, path, { staged })
@@ -364,6 +388,33 @@ describe('actions', () => {
     setMode(0o700)
     expect(await stage()).toEqual({ ok: true })
     expect(await act(repo, { kind: 'commit', message: 'новое' })).toMatchObject({ ok: true })
+  })
+
+  test.skipIf(!canMount)('on an almost full disk the index never names what git had no room to save', async () => {
+    const place = mkdtempSync(join(tmpdir(), 'small-disk-'))
+    const [image, disk] = [join(place, 'image'), join(place, 'disk')]
+    mkdirSync(disk)
+    writeFileSync(image, Buffer.alloc(12 * 2 ** 20))
+    execFileSync('mkfs.ext4', ['-q', '-F', '-m', '0', '-b', '1024', '-O', '^has_journal', image])
+    execFileSync('mount', ['-o', 'loop', image, disk])
+    onTestFinished(() => {
+      execFileSync('umount', [disk])
+      removeFolder(place)
+    })
+    const repo = initRepo(join(disk, 'app'), A)
+    const names = Array.from({ length: 40 }, (_, at) => `new-${at}.txt`)
+    for (const name of names) repo.write({ [name]: randomBytes(300).toString('hex') })
+    const rest = join(disk, 'rest')
+    for (let room = 60; room <= 130; room += 10) {
+      repo.git('reset', '-q')
+      repo.git('prune', '--expire=now')
+      // Fills the disk.
+      spawnSync('dd', ['if=/dev/zero', `of=${rest}`, 'bs=1k'])
+      truncateSync(rest, statSync(rest).size - room * 1024)
+      await act(repo, { kind: 'stage', paths: names })
+      rmSync(rest)
+      expect(() => repo.git('write-tree'), `with ${room} KB`).not.toThrow()
+    }
   })
 
   test('a new file that was only announced to git is discarded as a whole', async () => {

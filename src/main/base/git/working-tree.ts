@@ -1,5 +1,5 @@
 import { constants, type Stats } from 'node:fs'
-import { access, lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { access, lstat, mkdtemp, readdir, rm, statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileDigest, isThere } from '#shared/platform'
@@ -134,15 +134,20 @@ export async function behindLinks(dir: string, paths: readonly string[]): Promis
 export const isBehindLink = async (dir: string, path: string): Promise<boolean> =>
   (await behindLinks(dir, [path])).has(path)
 
-/** "sudo git pull" leaves folders of root among those in which git saves what it is given. */
+/** Far more than the folders take that git makes for new contents. */
+const ROOMY_BYTES = 2 ** 30
+
+/** "sudo git pull" leaves folders of root among those of the contents, and an almost full disk has no room for new ones. */
 async function mayFailToSave(dir: string): Promise<boolean> {
   const objects = join(await commonDirOf(dir), 'objects')
-  const folders = (await readdir(objects)).filter((name) => name.length === 2)
-  const tries = folders.map((name) => access(join(objects, name), constants.W_OK))
-  return Promise.all(tries).then(
-    () => false,
-    () => true,
-  )
+  try {
+    const folders = (await readdir(objects)).filter((name) => name.length === 2)
+    await Promise.all(folders.map((name) => access(join(objects, name), constants.W_OK)))
+    const { bavail, bsize } = await statfs(objects)
+    return bavail * bsize < ROOMY_BYTES
+  } catch {
+    return true
+  }
 }
 
 /** Takes the files into the index as they are now, also a new one outside of a sparse checkout. */
