@@ -36,7 +36,7 @@ export { gitToTrust, obstacleTo } from './obstacles.ts'
 export { ownerOf, requireOwnRepository } from './ownership.ts'
 export { GIT_ENV, GIT_SAFE_ARGS, type GitGuard, gitBin, isGitLocked, TEXT_GREP } from './process.ts'
 export { APART_FROM_MERGE, HOW_TO_PULL } from './push.ts'
-export { placesOf, placesOfFolder, reflogOf, wasRenamed } from './reflog.ts'
+export { isMade, placesOf, reflogOf, wasRenamed } from './reflog.ts'
 export { commitsOnlyIn, repositoriesIn, servicesIn } from './repositories-inside.ts'
 export {
   authorshipOf,

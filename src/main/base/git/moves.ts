@@ -153,9 +153,13 @@ export async function restoreUntouched(dir: string): Promise<void> {
   await runGit(dir, [...SAFE_WRITE, 'checkout-index', '-q', '-u', '-f', '-z', '--stdin'], { input, long: true })
 }
 
-/** Takes a checkout and its branch to another commit. Rejects for a loose edit in a file that would change. */
-export function moveTo(dir: string, commit: string): Promise<void> {
-  const move = () => runGit(dir, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { long: true })
+/**
+ * Takes a checkout and its branch to another commit. Rejects for a loose edit in a file that would change. `said`: what git's
+ * journal tells of it, where the commit was made there.
+ */
+export function moveTo(dir: string, commit: string, said?: string): Promise<void> {
+  const env = said ? { GIT_REFLOG_ACTION: said } : undefined
+  const move = () => runGit(dir, [...SAFE_WRITE, 'reset', '--quiet', '--keep', commit], { env, long: true })
   return withoutFormerRecords(dir, () =>
     wholly(dir, commit, move).catch(async (error: unknown) => {
       if (isCutOff(error)) throw error

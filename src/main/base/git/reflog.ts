@@ -64,6 +64,8 @@ export async function placesOf(repo: string, branch: string): Promise<string[]> 
   return [now, ...earlier.slice(0, MOST_PLACES).map(({ commit }) => commit)].filter(Boolean)
 }
 
-/** Every commit at which the folder once stood, on whatever branch; the latest first. */
-export const placesOfFolder = async (dir: string): Promise<string[]> =>
-  (await reflogOf(dir, 'HEAD')).slice(0, MOST_PLACES).map(({ commit }) => commit)
+/** How a folder comes to stand at a commit that nobody has made there. */
+const FOUND = /^(?:$|(?:branch|checkout|reset|[^:]+ \((?:start|finish)\)): |[^:]+: fast-forward(?:$| \())/i
+
+/** Whether the commit was made there, and not only found, as on another branch. */
+export const isMade = ({ said }: LoggedPlace): boolean => !FOUND.test(said)

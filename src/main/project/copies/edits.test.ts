@@ -697,6 +697,15 @@ test.each<[string, (main: TestFolder) => unknown]>([
       main.git('switch', '-q', 'main')
     },
   ],
+  [
+    'as a server has squashed it',
+    (main) => {
+      main.git('stash')
+      const server = folderAt(main.path('../server'))
+      main.git('worktree', 'add', '-q', '-b', 'topic', server.root)
+      server.commit({ 'a.txt': 'one\nмоё\ntwo\nthree\n', 'new.txt': '' }, 'правка (#1)')
+    },
+  ],
 ])('an edit that the user has committed stays when his agent merges it %s', async (_, commit) => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'one\nмоё\ntwo\nthree\n' })
@@ -708,18 +717,56 @@ test.each<[string, (main: TestFolder) => unknown]>([
   expect(main.git('status', '--porcelain')).toBe('')
 })
 
-test('an edit stays loose when the user has looked at his agent’s branch in the main folder', async () => {
+test.each(['', 'rebased '])('an edit stays loose when the user has looked at his agent’s %sbranch', async (rebased) => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'one\nмоё\ntwo\nthree\n' })
   const copy = await app.launch('pane-a')
   copy.commit({ 'new.txt': '' })
   main.git('stash')
+  if (rebased) {
+    main.commit({ 'other.txt': '' })
+    copy.git('rebase', '-q', 'main')
+  }
   main.git('switch', '-q', '--detach', copy.head())
   main.git('switch', '-q', 'main')
   main.git('stash', 'pop')
   expect((await app.ask('pane-a', 'start')).code).toBe(0)
   expect([main.has('new.txt'), main.git('status', '--porcelain')]).toEqual([true, ' M a.txt'])
 })
+
+test.each<[step: string, (main: TestFolder) => unknown]>([
+  [
+    'merge',
+    (main) => {
+      main.git('clone', '-q', main.root, '../colleague')
+      const colleague = folderAt(main.path('../colleague'))
+      colleague.commit({ 'new.txt': '' })
+      main.git('fetch', '-q', colleague.root, 'main:server')
+    },
+  ],
+  [
+    'rebase',
+    (main) => {
+      main.commit({ 'new.txt': '' })
+      main.git('branch', 'server')
+    },
+  ],
+])(
+  'what is released stays beside an edit when its agent goes to a server’s older branch by git %s',
+  async (step, send) => {
+    const { main, app } = await openProject({ 'f.txt': '1\n2\n3\n4\n' })
+    const copy = await app.launch('pane-a')
+    copy.commit({ 'f.txt': 'работа\n1\n2\n3\n4\n' })
+    send(main)
+    main.write({ 'f.txt': '1\n2\n3\n4\nмоё\n' })
+    utimesSync(main.path('f.txt'), 0, 0)
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    copy.git(step, '-q', 'server')
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect([main.read('f.txt'), main.has('new.txt')]).toEqual(['работа\n1\n2\n3\n4\nмоё\n', true])
+    expect(main.git('status', '--porcelain')).toBe(' M f.txt')
+  },
+)
 
 test('the user hears of an edit that comes back with the work, since the agent has built on it', async () => {
   const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n', 'g.txt': 'one\ntwo\nthree\n' })

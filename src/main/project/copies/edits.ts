@@ -28,16 +28,17 @@ import {
   gitList,
   headOf,
   isBehindLink,
+  isMade,
   isSameIn,
   type LeftOut,
   MOST_NEW_FILES,
   moveTo,
   operationIn,
   ownSubmodules,
-  placesOfFolder,
   recordedAt,
   referenceAt,
   refForCopy,
+  reflogOf,
   remade,
   runGit,
   runGitOnPaths,
@@ -398,28 +399,51 @@ export async function editsWithin(place: Place): Promise<Set<string>> {
 
 const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, commit)).parents
 
-/**
- * The commits, each with its parents, without those that the user has made in the main folder, on whatever branch. At the
- * agent's own, which stand on the edits, he may only have looked there.
- */
-async function withoutUsers(repo: string, commits: readonly string[][], edits: readonly string[]): Promise<string[][]> {
-  const places = new Set(await placesOfFolder(repo))
-  const onEdits = new Set(edits)
-  for (const [commit = '', ...parents] of commits) if (parents.some((each) => onEdits.has(each))) onEdits.add(commit)
-  const ofUser = new Set<string>()
-  for (const [commit = '', ...parents] of commits.toReversed()) {
-    if (!ofUser.has(commit) && (!places.has(commit) || onEdits.has(commit))) continue
-    for (const each of [commit, ...parents]) ofUser.add(each)
-  }
-  return commits.filter(([commit = '']) => !ofUser.has(commit))
+interface Listed {
+  commit: string
+  parents: string[]
 }
 
-/** Of the commits on which both sides of a merge stand, the one with the later versions: never the copy's own start. */
-async function latestOf(copy: string, start: string, commits: readonly string[]): Promise<string | undefined> {
-  const others = [...new Set(commits)].filter((commit) => commit !== start)
-  if (others.length < 2) return others[0] ?? commits[0]
-  const latest = (await gitLineOrEmpty(copy, ['merge-base', '--independent', ...others])).split('\n')
-  return others.findLast((commit) => latest.includes(commit)) ?? others.at(-1)
+/**
+ * The commits that the copy has beyond the known ones, the first one first, without those of others that its agent has merged or
+ * found on a branch: where they have an edit of the user's, he has committed it. What stands on loose edits was made in copies.
+ */
+async function ownCommits(copy: string, known: readonly string[]): Promise<Listed[]> {
+  const order = ['--ignore-missing', '--topo-order', '--reverse']
+  const log = ['log', '-z', '--no-show-signature', '--format=%H %P%n%s', ...order, 'HEAD', '--not', ...known, '--']
+  const onEdits = new Set<string>()
+  const commits = (await gitList(copy, log)).map((record): Listed => {
+    const [links = '', subject] = record.split('\n')
+    const [commit = '', ...parents] = links.trim().split(' ')
+    if (subject === MESSAGE || parents.some((parent) => onEdits.has(parent))) onEdits.add(commit)
+    return { commit, parents }
+  })
+  const places = await reflogOf(copy, 'HEAD')
+  const made = new Set(places.filter(isMade).map(({ commit }) => commit))
+  const merged = commits.flatMap(({ parents }) => parents.slice(1))
+  const found = [...merged, ...places.map(({ commit }) => commit)]
+  const ofOthers = new Set(found.filter((commit) => !made.has(commit) && !onEdits.has(commit)))
+  for (const { commit, parents } of commits.toReversed()) {
+    if (ofOthers.has(commit)) for (const parent of parents) ofOthers.add(parent)
+  }
+  return commits.filter(({ commit }) => !ofOthers.has(commit))
+}
+
+/** Others' work on which a commit of the copy's was built. */
+interface Ground {
+  /** the last commit of each line of it */
+  tips: string[]
+  /** where these parted, if there are several */
+  parted: string
+}
+
+/** The copy's own `start` comes first: where two versions don't fit together the last one holds. */
+async function groundOf(copy: string, start: string, commits: readonly string[]): Promise<Ground> {
+  const all = [...new Set(commits)].sort((one, other) => Number(other === start) - Number(one === start))
+  if (all.length < 2) return { tips: all, parted: '' }
+  const latest = (await gitLineOrEmpty(copy, ['merge-base', '--independent', ...all])).split('\n')
+  const tips = all.filter((commit) => latest.includes(commit))
+  return { tips, parted: tips.length < 2 ? '' : await gitLineOrEmpty(copy, ['merge-base', '--octopus', ...tips]) }
 }
 
 /**
@@ -449,53 +473,61 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   /** Those that can't be taken out of the last commit. */
   let held: string[] = []
   /** What others have committed since is in `changed` already, and must not come once more. */
-  async function without(path: string, edit: Version, start = edit, before: Version, changed: Version) {
-    const beside = start === before ? edit : await joined(copy, path, before, start, edit)
+  async function without(path: string, edit: Version, from: Version, before: Version, changed: Version) {
+    const beside = from === before ? edit : await joined(copy, path, before, from, edit)
     return beside === undefined ? undefined : joined(copy, path, before, beside, changed)
+  }
+  /** Not so where the agent has gone back to an older state of the project, as a server has it: released work is his again there. */
+  const isAfterStart = async ({ tips }: Ground) =>
+    (await gitLineOrEmpty(copy, ['merge-base', start, ...tips])) === start
+  /** The file with what each line of work has done to it since they parted. */
+  async function ofAll(path: string, [first = '', ...others]: readonly Version[], parted?: Version): Promise<Version> {
+    let all = first
+    for (const version of others) {
+      if (version === parted) continue
+      const both = parted === undefined || all === parted ? version : await joined(copy, path, all, parted, version)
+      all = both ?? version
+    }
+    return all
   }
   // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
   const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
-  const order = ['--ignore-missing', '--topo-order', '--reverse', '--parents']
-  const range = ['rev-list', ...order, 'HEAD', '--not', ...ofOthers, '--']
-  const listed = ofOthers.includes(await headOf(copy)) ? '' : await gitLine(copy, range)
-  const commits = listed.split('\n').filter(Boolean)
-  const own = await withoutUsers(
-    repo,
-    commits.map((line) => line.split(' ')),
-    given.map(({ edits }) => edits),
-  )
-  /** The last commit of others on which each of these was built: it has the versions that belong in place of the edits. */
-  const ground = new Map<string, string | undefined>()
-  for (const [commit = '', ...parents] of own) {
-    const below = await latestOf(copy, start, [
-      ...parents.flatMap((parent) => (moved.has(parent) ? (ground.get(parent) ?? []) : [])),
-      ...parents.filter((parent) => !moved.has(parent)),
-    ])
-    ground.set(commit, below)
+  const own = ofOthers.includes(await headOf(copy)) ? [] : await ownCommits(copy, ofOthers)
+  /** They have the versions that belong in place of the edits. */
+  const grounds = new Map<string, Ground>()
+  for (const { commit, parents } of own) {
+    const below = parents.flatMap((parent) => (moved.has(parent) ? (grounds.get(parent)?.tips ?? []) : [parent]))
+    const ground = await groundOf(copy, start, below)
+    grounds.set(commit, ground)
     moved.set(commit, commit)
     held = []
-    if (!below) continue
-    const itself = below === start && given.find(({ edits }) => edits === commit)
+    if (ground.tips.length === 0) continue
+    const itself = ground.tips.join() === start && given.find(({ edits }) => edits === commit)
     if (itself) {
       for (const path of itself.brought.keys()) seen.add(path)
       moved.set(commit, start)
       continue
     }
-    const sides: Record<'brought' | 'own' | 'others', Differences>[] = []
+    const sides: { brought: Differences; own: Differences; others: Differences[]; parted?: Differences }[] = []
     for (const { edits, brought } of given) {
-      const [own, others] = [await differences(copy, edits, commit), await differences(copy, edits, below)]
-      sides.push({ brought, own, others })
+      const others: Differences[] = []
+      for (const tip of ground.tips) others.push(await differences(copy, edits, tip))
+      const parted = ground.parted ? await differences(copy, edits, ground.parted) : undefined
+      sides.push({ brought, own: await differences(copy, edits, commit), others, parted })
     }
     const back = new Map<string, Version>()
     for (const path of paths) {
       if (sides.some(({ brought, own }) => brought.has(path) && !own.has(path))) seen.add(path)
-      const { brought, own, others } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
-      const [edit, before] = others.get(path) ?? []
-      if (edit === undefined || before === undefined) continue // the user has committed it since
+      const { brought, own, others, parted } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
+      const [edit] = others[0]!.get(path) ?? []
+      if (edit === undefined || !others.every((each) => each.has(path))) continue // somebody has committed it since
+      const versions = others.map((each) => each.get(path)![1])
+      const before = await ofAll(path, versions, parted && (parted.get(path)?.[1] ?? edit))
+      const from = brought.get(path)?.[0] ?? edit
       const changed = own.get(path)?.[1]
       if (changed === before) continue // it never had the edit, like most that the agent has merged
-      const version =
-        changed === undefined ? before : await without(path, edit, brought.get(path)?.[0], before, changed)
+      const isWhole = changed === undefined && (before === from || (await isAfterStart(ground)))
+      const version = isWhole ? before : await without(path, edit, from, before, changed ?? edit)
       if (version === undefined) held.push(path)
       // Made anew without need, a signed commit of others would be another one.
       if (version !== undefined && version !== changed) back.set(path, version)
@@ -525,7 +557,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   await noteBuiltOn(place, built)
   const head = await headOf(copy)
   const lifted = moved.get(head) ?? head
-  if (lifted !== head) await moveTo(copy, lifted)
+  if (lifted !== head) await moveTo(copy, lifted, 'yelto: without edits')
   // The notes of what was written into its files hold no longer.
   if (earlier.length > 0) await writeEdits(place, await treeOf(copy, edits), [start])
   return moved

@@ -22,6 +22,7 @@ import {
   howToRestoreLetters,
   inShell,
   isGitLocked,
+  isMade,
   isMerging,
   keepTakenOut,
   keepToFiles,
@@ -255,9 +256,6 @@ async function mergeInto(
   return gitFailure(unsigned)
 }
 
-/** How a copy comes to stand at a commit that it hasn't made. */
-const FOUND = /^(?:$|(?:branch|checkout|reset|[^:]+ \((?:start|finish)\)): |[^:]+: Fast-forward$)/
-
 /**
  * The last commit of the target branch in the task's work, if that branch was amended, rebased or reset since, and the task
  * hasn't followed. It may have begun there, or its agent has merged the branch or rebased onto it. `before`: the task's
@@ -283,7 +281,7 @@ export async function takenBack(
   const logOf = (branch: string) => reflogOf(root, `refs/heads/${branch}`)
   // The log of a copy's `HEAD` goes with the copy, and only that one has each commit of a rebase.
   const logs = await Promise.all(copies.flatMap(({ branch, worktree }) => [logOf(branch), reflogOf(worktree, 'HEAD')]))
-  const own = logs.flat().filter(({ said }) => !FOUND.test(said))
+  const own = logs.flat().filter(isMade)
   // What the user had taken back before the task, its agent has merged because he was told to.
   const start = logs[0]?.at(-1)?.at ?? 0
   const stood = (await logOf(targetBranch)).filter(({ at }) => at >= start)
