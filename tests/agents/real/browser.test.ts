@@ -1,4 +1,5 @@
 // The whole application with each real program: it finds the browser tools by itself and signs up on a site with them.
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { dirname, resolve } from 'node:path'
@@ -38,6 +39,13 @@ const server = createServer(async (request, response) => {
 function writeText(file: string, text: string) {
   mkdirSync(dirname(user.path(file)), { recursive: true })
   writeFileSync(user.path(file), text)
+}
+
+/** The files with this text that other users of the machine can read where they may enter the home folder, as on a Mac. */
+function openFilesWith(text: string): string {
+  const closed = ['-type', 'd', '!', '-perm', '-001', '-prune']
+  const open = ['-type', 'f', '-perm', '-004', '-exec', 'grep', '-l', text, '{}', '+']
+  return spawnSync('find', [user.path(''), '-mindepth', '1', ...closed, '-o', ...open], { encoding: 'utf8' }).stdout
 }
 
 beforeEach(async () => {
@@ -127,4 +135,6 @@ test.each<[name: string, pane: { agent: string; command?: string; engineId?: str
   })
   // The model is told where that has led.
   await until('the last answer', () => model.bodies.at(-1)?.includes('Добро пожаловать'))
+  // Whoever has the token has the user's browser with all his logins.
+  expect(openFilesWith(user.read(`.yeltocode/mcp/${paneId}.json`).token)).toBe('')
 })
