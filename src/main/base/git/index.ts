@@ -1,4 +1,5 @@
 export { activatedIn } from './activated.ts'
+export { broughtPackages } from './brought-packages.ts'
 export { buildsIn, isOfCmake, isOfConan } from './builds.ts'
 export { cargoEnvironment } from './cargo-target.ts'
 export { checkoutState } from './checkout-state.ts'

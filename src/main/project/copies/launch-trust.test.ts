@@ -26,6 +26,12 @@ test.each([
   { version: '2.2.5', settings: 'opencode.json', note: 'OpenCode работает без настроек проекта', isSwitched: true },
   { version: '1.19.5', settings: 'opencode.json', refusal: 'OpenCode не запущен: версия 1', isSwitched: true },
   { version: '1.19.5', settings: 'tui.json', refusal: 'OpenCode не запущен: версия 1', isSwitched: true },
+  {
+    version: '1.19.5',
+    settings: 'node_modules/a/index.js',
+    refusal: 'OpenCode не запущен: версия 1',
+    isSwitched: true,
+  },
   { version: '1.19.5', settings: 'AGENTS.md', note: 'Git в этом окне не запускает программы', isSwitched: false },
 ])('refused, OpenCode $version with $settings is kept from the project, after one question', async (row) => {
   const { main, opencode, app } = await startProject(row.settings)

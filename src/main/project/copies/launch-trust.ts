@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { agentGitEnvironment, gitToTrust, type OwnStep, originOf } from '#main/base/git'
+import { agentGitEnvironment, broughtPackages, gitToTrust, type OwnStep, originOf } from '#main/base/git'
 import { foldersOfAnswer, untrustedSettings } from '#main/base/trust'
 import { type Harness, opencodeCommandOf } from '#main/programs/harness'
 import { opencodeCliMajor } from '#main/programs/sessions'
@@ -52,7 +52,12 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
   }
 
   /** Answers nothing when the start was called off meanwhile. */
-  async function ask(options: SpawnOptions, folder: string, steps: readonly OwnStep[]): Promise<boolean | undefined> {
+  async function ask(
+    options: SpawnOptions,
+    folder: string,
+    steps: readonly OwnStep[],
+    packages: readonly string[],
+  ): Promise<boolean | undefined> {
     const { paneId, byUser } = options
     const close = new AbortController()
     waiting.set(paneId, close)
@@ -62,7 +67,13 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
     }
     const program = opencodeCommandOf(options) ? 'opencode' : undefined
     try {
-      const answer = trusts(folder, program, { steps, asked, signal: close.signal, again: byUser })
+      const answer = trusts(folder, program, {
+        steps,
+        asked,
+        signal: close.signal,
+        again: byUser,
+        more: async () => packages,
+      })
       const agreed = (await withDeadline(answer, ANSWER_MS, () => false)) === true
       return close.signal.aborted ? undefined : agreed
     } finally {
@@ -83,12 +94,13 @@ export function createLaunchTrust(deps: LaunchTrustDeps): LaunchStage['run'] {
     await adoptTrust(await copiesOfProject(folder))
 
     const opencode = opencodeCommandOf(options)
+    const packages = opencode ? await broughtPackages(folder) : []
     // Texts for its model alone are no reason to ask.
     const bringsPrograms = async () =>
-      opencode !== undefined && (await untrustedSettings(folder, 'opencode'))?.hasPrograms === true
+      opencode !== undefined && (await untrustedSettings(folder, 'opencode', packages))?.hasPrograms === true
     const steps = stepsFor(options)
     const isNeeded = (await gitToTrust(folder, steps)).length > 0 || (await bringsPrograms())
-    const agreed = isNeeded && (await ask(options, folder, steps))
+    const agreed = isNeeded && (await ask(options, folder, steps, packages))
     if (agreed) return
     if (agreed === undefined) return { refuse: CALLED_OFF }
 

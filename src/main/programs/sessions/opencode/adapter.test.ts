@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { initRepo } from '#main/base/git/testing'
 import { blocksText, HANDOFF_MARKER } from '#shared/programs/canon'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
 import { conversationOf, createStore, refTo, said } from '../testing.ts'
@@ -53,6 +54,19 @@ describe.skipIf(process.platform === 'win32')('through the program', () => {
     const gone = { ...ctx, cwd: join(ctx.cwd, 'gone') }
     const { session } = await opencodeAdapter.read(refTo('opencode', sessionId), gone)
     expect(session.messages).toHaveLength(3)
+  })
+
+  it.each([
+    ['the user has installed', { '.gitignore': 'node_modules\n' }, 1],
+    ['a stranger has committed, which 1.x would run', {}, 0],
+  ])('beside packages that %s', async (_whose, files, listed) => {
+    const { ctx, write } = install('1.18.18')
+    const place = { ...ctx, cwd: join(ctx.cwd, 'project') }
+    mkdirSync(join(place.cwd, 'node_modules/esprima'), { recursive: true })
+    writeFileSync(join(place.cwd, 'node_modules/esprima/index.js'), '')
+    initRepo(place.cwd, files)
+    await write({ ctx: place }).catch(() => {})
+    expect(await opencodeAdapter.discover(place)).toHaveLength(listed)
   })
 
   it('keeps every subcommand off the network', async () => {

@@ -1,5 +1,6 @@
 // OpenCode keeps its sessions in a database whose tables change between versions: everything is asked of the program.
 
+import { broughtPackages } from '#main/base/git'
 import { opencodeProfileEnv, pathOutsideProjects } from '#main/base/platform'
 import { parseJson } from '#main/base/timing'
 import { isTrusted } from '#main/base/trust'
@@ -46,15 +47,17 @@ export function routeOpencodeRuns(ask: typeof routeEnv): void {
   routeEnv = ask
 }
 
-/** Nothing when it is not installed. */
+/** Nothing when it is not installed, or would run packages of a stranger's project. */
 export async function findOpencode(ctx: AdapterContext): Promise<Opencode | undefined> {
-  const outside = (await isTrusted(ctx.cwd)) ? {} : { PATH: await pathOutsideProjects() }
+  const trusted = await isTrusted(ctx.cwd)
+  const outside = trusted ? {} : { PATH: await pathOutsideProjects() }
   const place = { cwd: ctx.cwd, env: { ...envFor(ctx), ...outside } }
   const bin = findOnPath(ctx.cmd, place.env)
   if (!bin) return undefined
   const { major: told } = await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place.env)
   // On a busy machine it may not tell in time.
   const major = told ?? opencodeMajorSync(ctx.cmd, place.env) ?? 1
+  if (!trusted && major < 2 && (await broughtPackages(ctx.cwd)).length > 0) return undefined
   return {
     major,
     async run(v1Words, v2Words, timeout = LIST_TIMEOUT_MS) {

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
+import { broughtPackages } from '#main/base/git'
 import { guardLoopbackPort } from '#main/base/platform'
 import { type Program, startProgram } from '#main/base/processes'
 import { untrustedSettings } from '#main/base/trust'
@@ -62,7 +63,8 @@ const ownServer = (url: string | undefined) => url && { yelto_team: { type: 'rem
 export async function startManagedServer(config: ChatEngineConfig, cancelled: AbortSignal) {
   const { cwd, trusted, env: given, commandPath, readOnly, mcpUrl } = config
   // OpenCode's second loader of plugins heeds neither the managed environment nor a read-only chat.
-  if (!trusted && (await untrustedSettings(cwd, 'opencode'))?.hasPrograms) throw new Error(NOT_TRUSTED)
+  if (!trusted && (await untrustedSettings(cwd, 'opencode', await broughtPackages(cwd)))?.hasPrograms)
+    throw new Error(NOT_TRUSTED)
   const inherited = inheritedEnvironment(given)
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
   const { path, version } = await findOpenCode(inherited, true)
