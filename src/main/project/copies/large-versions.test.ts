@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { readdirSync, statSync } from 'node:fs'
+import { chmodSync, readdirSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
@@ -12,7 +12,7 @@ const bytesIn = (folder: string) =>
     .map((name) => statSync(join(folder, name)))
     .reduce((sum, entry) => sum + (entry.isFile() ? entry.size : 0), 0)
 
-test('the versions of a database that agents were given turn by turn take little more on the disk than one of them', async () => {
+test('the versions of a database that agents were given turn by turn take little more on the disk than one of them, and go in time', async () => {
   const main = testRepo({ 'a.txt': '' })
   const objects = join(main.root, '.git', 'objects')
   const database = randomBytes(27 * MB)
@@ -23,6 +23,17 @@ test('the versions of a database that agents were given turn by turn take little
   })
   const { tidy } = await startCopies(main.root)
   await tidy()
+  main.git('gc', '-q')
   expect(bytesIn(objects)).toBeLessThan(30 * MB)
   for (const version of versions) expect(main.git('cat-file', '-s', version)).toBe(String(database.length))
+
+  const packs = join(objects, 'pack')
+  const weeksAgo = new Date(Date.now() - 16 * 86_400_000)
+  for (const name of readdirSync(packs)) {
+    chmodSync(join(packs, name), 0o644)
+    utimesSync(join(packs, name), weeksAgo, weeksAgo)
+  }
+  await tidy()
+  main.git('gc', '-q')
+  expect(bytesIn(objects)).toBeLessThan(MB)
 })
