@@ -145,7 +145,9 @@ export async function serveApp(thread, log) {
   }
 
   function open({ threadId: wanted, model = thread.model, sandbox, approvalPolicy, config }) {
-    const reads = sandbox === 'read-only' || config?.permissions !== undefined
+    const reads =
+      sandbox === 'read-only' ||
+      Object.values(config?.permissions ?? {}).some(({ network }) => network?.enabled === false)
     thread.enterProject(config?.projects ?? {}, !reads)
     threadId = thread.open(wanted)
     asksBesideWork = config?.['tools.experimental_request_user_input.enabled'] !== false

@@ -317,17 +317,20 @@ test('Codex has no tool for questions that it would soon answer itself, also in 
 })
 
 test.each([
-  ['works', { permissionMode: 'acceptEdits' }],
-  ['only reads', { readOnly: true }],
-])('Codex reads no file that its user keeps from it by now, in a chat that %s', async (_, rights) => {
+  ['works', '.codex', { permissionMode: 'acceptEdits' }],
+  ['only reads', '.codex', { readOnly: true }],
+  ['works', 'project/.codex', { permissionMode: 'acceptEdits' }],
+  ['only reads', 'project/.codex', { readOnly: true }],
+])('Codex in a chat that %s reads no file that %s keeps from it by now', async (_, folder, rights) => {
   place.write('vault/key', 'из сейфа')
   const before = open('codex', rights)
   await before.turn('ответь раз')
   await before.close()
   const settings = readFileSync(join(place.home, '.codex/config.toml'), 'utf8')
   const profile = `[permissions.own.filesystem]\n":root" = "write"\n"${place.home}/vault" = "deny"`
-  const chosen = settings.replace(/^sandbox_mode.*/m, 'default_permissions = "own"')
-  place.write('.codex/config.toml', `${chosen}\n${profile}\n`)
+  place.write('.codex/config.toml', settings.replace(/^sandbox_mode.*/m, ''))
+  const others = folder === '.codex' ? readFileSync(join(place.home, '.codex/config.toml'), 'utf8') : ''
+  place.write(join(folder, 'config.toml'), `default_permissions = "own"\n${others}\n${profile}\n`)
   await open('codex', { ...rights, sessionId: before.engine.sessionId }).turn('выполни cat ~/vault/key || touch made')
   expect(place.model.bodies.at(-1)).toContain('Permission denied')
   expect([place.model.bodies.at(-1)?.includes('из сейфа'), existsSync(inProject('made'))]).toEqual([

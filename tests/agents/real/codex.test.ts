@@ -476,20 +476,23 @@ test.each([
 })
 
 test.each([
-  [undefined, true],
-  ['default', false],
-  ['plan', false],
-  ['acceptEdits', true],
-])('reads no file that its user keeps from it by now, with the permission mode %s', async (permissionMode, writes) => {
+  ['.codex', undefined, true],
+  ['.codex', 'default', false],
+  ['.codex', 'plan', false],
+  ['.codex', 'acceptEdits', true],
+  ['project/.codex', 'plan', false],
+  ['project/.codex', 'acceptEdits', true],
+])('reads no file that %s keeps from it by now, with the permission mode %s', async (place, permissionMode, writes) => {
   await start()
   await panes.submit('ответь раз')
   await panes.until(() => panes.completions().length === 1)
   const agentSessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
   await panes.end()
   panes.write('vault/key', 'из сейфа')
-  const settings = readFileSync(join(panes.home, '.codex/config.toml'), 'utf8')
+  const file = join(panes.home, place, 'config.toml')
+  const settings = existsSync(file) ? readFileSync(file, 'utf8') : ''
   const profile = `[permissions.own]\nextends = ":workspace"\nfilesystem = { "${panes.home}/vault" = "deny" }`
-  panes.write('.codex/config.toml', `default_permissions = "own"\n${settings}${profile}\n`)
+  panes.write(join(place, 'config.toml'), `default_permissions = "own"\n${settings}${profile}\n`)
   await start({ agentSessionId, permissionMode })
   await panes.submit('выполни cat ~/vault/key || touch made')
   await panes.until(() => panes.completions().length === 2)

@@ -13,16 +13,29 @@ export function codexConfig(home = codexHome()): Record<string, unknown> {
   }
 }
 
+interface PermissionsPlace {
+  home?: string
+  /** A trusted project: its profile comes before the user's, as Codex itself has it. */
+  project?: string
+  readOnly?: boolean
+}
+
 /**
  * The user's own profile of permissions, which may keep files from Codex, like those with secrets, as settings. Codex goes without
  * it where it is told a sandbox, and in some conversations from before. Who may only read has it without any right to write, but
  * by the same name: Codex notes that, and could not go on elsewhere with one that is only ours.
  */
-export function ownPermissions(home?: string, readOnly = false): Record<string, unknown> | undefined {
-  const { default_permissions: chosen, permissions } = codexConfig(home)
+export function ownPermissions({ home, project, readOnly }: PermissionsPlace): Record<string, unknown> | undefined {
+  const his = codexConfig(home)
+  const its = project ? codexConfig(join(project, '.codex')) : {}
+  const { default_permissions: chosen } = { ...his, ...its }
   if (typeof chosen !== 'string' || chosen.startsWith(':')) return undefined
-  if (!readOnly) return { default_permissions: chosen }
-  const profiles = Object.entries(objectOrEmpty(permissions))
+  const ofUser = objectOrEmpty(his.permissions)
+  const ofProject = objectOrEmpty(its.permissions)
+  // Codex would not start with the name of one that it doesn't know: it may yet have to ask whether the project is trusted.
+  const isUnknown = !Object.hasOwn(ofUser, chosen) && Object.hasOwn(ofProject, chosen)
+  if (!readOnly) return { default_permissions: chosen, ...(isUnknown && { permissions: ofProject }) }
+  const profiles = Object.entries({ ...ofUser, ...ofProject })
   if (!profiles.some(([name]) => name === chosen)) return undefined
   const reading = profiles.map(([name, profile]) => {
     const { extends: base, filesystem } = objectOrEmpty(profile)

@@ -133,15 +133,24 @@ it('gives the naming prompt to new conversations only', () => {
 })
 
 const OWN = `-c 'default_permissions="own"'`
-const READING = `-c 'permissions={"own"={"filesystem"={"/it\\u0027s"="deny","/cache"="read"},"network"={"enabled"=false},"extends"=":read-only"}}'`
+const READS = '{"filesystem"={"/it\\u0027s"="deny","/cache"="read"},"network"={"enabled"=false},"extends"=":read-only"}'
+const READING = `-c 'permissions={"own"=${READS}}'`
+const TEAM = `-c 'default_permissions="team"'`
+const TEAMS = `-c 'permissions={"team"={"extends"=":workspace","filesystem"={"/it\\u0027s"="deny","/cache"="write"}}}'`
 
 it.each<[string, Partial<AgentLaunchSpec>, string]>([
   ['begins without rights of its own', {}, ''],
   ['goes on without them', { sessionId: ID, sessionExists: true }, ` ${OWN} --cd . resume ${ID}`],
   [
-    'goes on where the project has one, too',
+    'goes on where the project has one, which comes first',
     { cwd: 'project', sessionId: ID, sessionExists: true },
-    ` --cd . resume ${ID}`,
+    ` ${TEAM} ${TEAMS} --cd . resume ${ID}`,
+  ],
+  ['edits there', { cwd: 'project', permissionMode: 'acceptEdits' }, ` -a on-request ${TEAM} ${TEAMS}`],
+  [
+    'plans there',
+    { cwd: 'project', permissionMode: 'plan' },
+    ` ${TEAM} -c 'permissions={"own"=${READS},"team"=${READS}}'`,
   ],
   ['offers the others in place of one that is gone', { sessionId: ID, resume: true }, ` ${OWN} resume`],
   ['edits', { permissionMode: 'acceptEdits' }, ` -a on-request ${OWN}`],
@@ -149,13 +158,16 @@ it.each<[string, Partial<AgentLaunchSpec>, string]>([
   ['plans', { permissionMode: 'plan' }, ` ${OWN} ${READING}`],
   ['may do everything', { permissionMode: 'bypassPermissions' }, ' --dangerously-bypass-approvals-and-sandbox'],
 ])('leaves the user’s own profile of permissions in force for a Codex that %s', (_name, spec, expected) => {
-  const profile = 'permissions.own = { extends = ":workspace", filesystem = { "/it\'s" = "deny", "/cache" = "write" } }'
+  const profile = '{ extends = ":workspace", filesystem = { "/it\'s" = "deny", "/cache" = "write" } }'
   for (const [folder, name] of [
     ['.codex', 'own'],
     ['project/.codex', 'team'],
   ] as const) {
     mkdirSync(join(home, folder), { recursive: true })
-    writeFileSync(join(home, folder, 'config.toml'), `default_permissions = "${name}"\n${profile}\n`)
+    writeFileSync(
+      join(home, folder, 'config.toml'),
+      `default_permissions = "${name}"\npermissions.${name} = ${profile}\n`,
+    )
   }
   const places = { codexHome: join(home, '.codex'), cwd: join(home, spec.cwd ?? '') }
   expect(command({ agent: 'codex', ...spec, ...places })).toBe(`codex ${TITLE}${expected}`)

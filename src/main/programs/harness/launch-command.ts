@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { codexConfig, ownPermissions } from '#main/base/platform'
+import { ownPermissions } from '#main/base/platform'
 import type { LateOption } from '#main/base/processes'
 import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
@@ -125,10 +125,8 @@ function codexPermissionFlags(spec: AgentLaunchSpec) {
   const { permissionMode: mode = '', codexHome, cwd, sessionExists, resume, shell } = spec
   if (mode === 'bypassPermissions') return [word('--dangerously-bypass-approvals-and-sandbox')]
   const sandbox = CODEX_SANDBOXES.get(mode)
-  const his = sandbox || sessionExists || resume ? ownPermissions(codexHome, sandbox === 'read-only') : undefined
-  // One of the project's comes before his, and its conversations know it.
-  const { default_permissions: first = his?.default_permissions } = cwd ? codexConfig(join(cwd, '.codex')) : {}
-  const own = sandbox || first === his?.default_permissions ? his : undefined
+  const place = { home: codexHome, project: cwd, readOnly: sandbox === 'read-only' }
+  const own = sandbox || sessionExists || resume ? ownPermissions(place) : undefined
   const settings = Object.entries(own ?? {}).map(([key, value]) => `${key}=${tomlStr(value)}`)
   return [
     ...(sandbox && mode !== 'plan' ? flag('-a', word('on-request')) : []),

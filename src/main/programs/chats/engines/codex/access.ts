@@ -1,4 +1,4 @@
-import { isAbsolute, join } from 'node:path'
+import { isAbsolute } from 'node:path'
 import { ownPermissions } from '#main/base/platform'
 import { isRecord, objectOrEmpty, words } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
@@ -34,11 +34,8 @@ const TOOL_FREE = {
 const ASKS_BESIDE_WORK = 'tools.experimental_request_user_input.enabled'
 
 /** A thread that is told a sandbox goes without the user's own profile, and one from before is told its name. */
-function ownProfile({ env, readOnly, trusted, cwd }: ChatEngineConfig): Fields | undefined {
-  const own = ownPermissions(env.CODEX_HOME || undefined, readOnly)
-  // A trusted project's comes before his, as Codex itself has it, and may forbid more.
-  return (own && trusted && !readOnly && ownPermissions(join(cwd, '.codex'))) || own
-}
+const ownProfile = ({ env, readOnly, trusted, cwd }: ChatEngineConfig): Fields | undefined =>
+  ownPermissions({ home: env.CODEX_HOME || undefined, project: trusted ? cwd : undefined, readOnly })
 
 /**
  * A thread takes `sandbox`, each turn `sandboxPolicy`. `gitFolders`: what a commit in `cwd` writes to outside of it.

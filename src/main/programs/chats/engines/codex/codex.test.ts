@@ -221,6 +221,22 @@ test.each([
   expect([sandbox, config.default_permissions]).toEqual([undefined, name])
 })
 
+test.each([false, true])(
+  'what only a trusted project keeps from Codex is kept in its chats, read-only: %s',
+  async (readOnly) => {
+    const cwd = standIns.path(`kept-${readOnly}`)
+    mkdirSync(join(cwd, '.codex'), { recursive: true })
+    writeFileSync(join(cwd, '.codex/config.toml'), KEPT)
+    const env = { CODEX_HOME: standIns.path('no-profile') }
+    mkdirSync(env.CODEX_HOME, { recursive: true })
+    const permissionMode = readOnly ? 'plan' : 'acceptEdits'
+    await standIns.open('codex', { env, cwd, trusted: true, readOnly, permissionMode }).turn('привет')
+    const [{ sandbox, config }] = paramsOf('thread/start')
+    const told = { default_permissions: 'own', permissions: { base: { filesystem: { '/vault': 'deny' } } } }
+    expect([sandbox, config]).toMatchObject([undefined, told])
+  },
+)
+
 test('a server whose program an update has taken away, so that it can start no command, is to be replaced', async () => {
   standIns.replace('codex', `PATH="\${PATH#*:}"\nexec codex "$@"`)
   renameSync(standIns.path('bin/codex'), standIns.path('codex-1'))
