@@ -502,3 +502,22 @@ test.each([
     writes,
   ])
 })
+
+test.each([
+  ['', true],
+  ['sandbox_mode = "read-only"', false],
+])('goes on where its profile of permissions is deleted since, by what counts now: "%s"', async (rights, writes) => {
+  const file = join(panes.home, '.codex/config.toml')
+  const settings = readFileSync(file, 'utf8')
+  writeFileSync(file, `default_permissions = "own"\n${settings}\n[permissions.own]\nextends = ":workspace"\n`)
+  await start()
+  await panes.submit('ответь раз')
+  await panes.until(() => panes.completions().length === 1)
+  const agentSessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
+  await panes.end()
+  writeFileSync(file, `${rights}\n${settings}`)
+  await start({ agentSessionId, resume: true })
+  await panes.submit('выполни touch made')
+  await panes.until(() => panes.completions().length === 2)
+  expect(existsSync(join(panes.project, 'made'))).toBe(writes)
+})

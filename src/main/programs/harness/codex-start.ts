@@ -1,4 +1,4 @@
-import { codexLeaves, codexMayStart } from '#main/programs/sessions'
+import { codexHome, codexLeaves, codexMayStart, codexProfileOf } from '#main/programs/sessions'
 import type { Launch, Terminals } from '#main/programs/terminals'
 import { platform } from '#shared/platform'
 import { harnessOf, programCommand } from '#shared/programs/harness'
@@ -19,5 +19,8 @@ export async function awaitCodex(
   // The user may have given the pane another program meanwhile.
   const tell = (text: string) => has(paneId) || notePane(paneId, text, 'dim')
   await codexMayStart({ path, env, tell })
-  if (agentSessionId) await codexLeaves(agentSessionId, env, tell)
+  if (!agentSessionId) return
+  await codexLeaves(agentSessionId, env, tell)
+  // Codex itself tells of a session that can't be read.
+  extras.codexProfile = await codexProfileOf(agentSessionId, codexHome(extras.env)).catch(() => undefined)
 }

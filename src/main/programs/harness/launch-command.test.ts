@@ -173,6 +173,24 @@ it.each<[string, Partial<AgentLaunchSpec>, string]>([
   expect(command({ agent: 'codex', ...spec, ...places })).toBe(`codex ${TITLE}${expected}`)
 })
 
+it.each<[string, string, Partial<AgentLaunchSpec>, string]>([
+  ['deleted', '', {}, ' -s workspace-write'],
+  ['deleted, in a folder that is not trusted', '', { cwd: undefined }, ' -s read-only'],
+  ['deleted, and rights in its place', 'sandbox_mode = "danger-full-access"', {}, ' -s danger-full-access'],
+  ['deleted, and a mode for the pane', '', { permissionMode: 'plan' }, ' -s read-only'],
+  ['left, and only named no more', 'permissions.own = { extends = ":workspace" }', {}, ''],
+  ['never had one but those of Codex', '', { codexProfile: ':workspace' }, ''],
+])(
+  'has Codex go on in a conversation whose profile of permissions the user has %s',
+  (_name, settings, spec, expected) => {
+    const codexHome = join(home, '.codex')
+    mkdirSync(codexHome)
+    writeFileSync(join(codexHome, 'config.toml'), settings)
+    const pane = { agent: 'codex', sessionId: ID, sessionExists: true, codexHome, codexProfile: 'own', cwd: '/nowhere' }
+    expect(command({ ...pane, ...spec })).toBe(`codex ${TITLE}${expected} --cd . resume ${ID}`)
+  },
+)
+
 it('has an argument vector for the agents that it builds and for no other command', () => {
   const spec: AgentLaunchSpec = {
     agent: 'codex',

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { ownPermissions } from '#main/base/platform'
+import { codexConfig, ownPermissions } from '#main/base/platform'
 import type { LateOption } from '#main/base/processes'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { OpencodeChoice } from './choices/opencode.ts'
@@ -33,6 +34,8 @@ export interface AgentLaunchSpec {
   settingsFile?: string
   /** Codex only: the folder with the user's settings */
   codexHome: string
+  /** Codex only: the profile of permissions with which it would go on in its session */
+  codexProfile?: string
   /** Codex only: the pane's folder, where that is trusted and so may have settings of its own */
   cwd?: string
   /** Codex only; each is one TOML assignment */
@@ -120,6 +123,15 @@ const CODEX_SANDBOXES = new Map([
   ['default', 'read-only'],
 ])
 
+/** Codex goes on in no session whose profile of permissions is deleted, unless it is told what counts now. */
+function sandboxForLostProfile({ codexProfile: name = ':', codexHome, cwd }: AgentLaunchSpec): string | undefined {
+  if (name.startsWith(':')) return undefined
+  const configs = [codexHome, ...(cwd ? [join(cwd, '.codex')] : [])].map((folder) => codexConfig(folder))
+  if (configs.some(({ permissions }) => Object.hasOwn(objectOrEmpty(permissions), name))) return undefined
+  const chosen = configs.map(({ sandbox_mode: mode }) => plainWord(textOrEmpty(mode))).findLast(Boolean)
+  return chosen ?? (cwd ? 'workspace-write' : 'read-only')
+}
+
 /** What the user keeps from Codex by a profile of his own, a sandbox would let it read again, and so would some conversations. */
 function codexPermissionFlags(spec: AgentLaunchSpec) {
   const { permissionMode: mode = '', codexHome, cwd, sessionExists, resume, shell } = spec
@@ -130,7 +142,7 @@ function codexPermissionFlags(spec: AgentLaunchSpec) {
   const settings = Object.entries(own ?? {}).map(([key, value]) => `${key}=${tomlStr(value)}`)
   return [
     ...(sandbox && mode !== 'plan' ? flag('-a', word('on-request')) : []),
-    ...(sandbox && !own ? flag('-s', word(sandbox)) : []),
+    ...(own ? [] : option('-s', sandbox ?? sandboxForLostProfile(spec), word)),
     ...settings.flatMap((text) => flag('-c', shellQuoted(text, shell))),
   ]
 }

@@ -172,6 +172,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
           })
         : undefined,
       codexHome: codexStore(extras),
+      codexProfile: extras.codexProfile,
       cwd: extras.untrusted ? undefined : cwd,
       configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],
       harness,

@@ -12,6 +12,7 @@ export {
 } from './claude/transcript-index.ts'
 export { isClaudeRecord } from './claude/user-words.ts'
 export { codexMayEnd, codexMayStart, codexTakesSessionsIn } from './codex/first-start.ts'
+export { codexProfileOf } from './codex/moved-to.ts'
 export { type CodexPrompt, recentCodexPrompts } from './codex/prompts.ts'
 export { codexSessionProvider, modelProviderOf, repairCodexSessionProvider } from './codex/provider-repair.ts'
 export {

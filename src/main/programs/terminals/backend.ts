@@ -50,6 +50,8 @@ export interface SpawnExtras {
   resumeNoteFile?: string
   /** assignments for Codex's configuration; of two for one key the later wins */
   configOverrides: string[]
+  /** the profile of permissions with which Codex would go on in its session */
+  codexProfile?: string
   /** replaces the model that the pane names */
   model?: string
   /** whether the transcript of `agentSessionId` exists in the home that `env` names, when already known */
