@@ -1,9 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { chmodSync, readdirSync, statSync, utimesSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { testRepo } from '#main/base/git/testing'
 import { startCopies } from './testing.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const MB = 1024 * 1024
 
@@ -22,6 +25,9 @@ test('the versions of a database that agents were given turn by turn take little
     return main.git('-c', 'core.compression=0', 'hash-object', '-w', 'db.sqlite3')
   })
   const { tidy } = await startCopies(main.root)
+  vi.mocked(statfs).mockResolvedValueOnce({ bavail: 200, bsize: MB } as never)
+  await tidy()
+  expect(readdirSync(join(objects, 'pack')), 'nothing is begun that might fill the disk').toEqual([])
   await tidy()
   main.git('gc', '-q')
   expect(bytesIn(objects)).toBeLessThan(30 * MB)

@@ -1,8 +1,8 @@
 // Each turn of an agent may store another version of a large file that the user's own programs go on changing, such as a
 // database or a notebook. Git packs by the number of its files: hundreds of such versions would fill the disk first.
 
-import { lstat, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { lstat, readdir, readFile, rm, statfs, writeFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { commonDirOf, runGit, topLevelOrNone } from '#main/base/git'
 import { requireDisk } from '#shared/platform'
 import { LARGE_BYTES } from './changed-tree.ts'
@@ -12,8 +12,10 @@ const MB = 1024 * 1024
 const MOST_BYTES = 128 * MB
 /** Takes git a minute. What it has begun when its time runs out would stay on the disk. */
 const BYTES_AT_ONCE = 2048 * MB
-/** On one core, and with little memory. Of larger files git would need several at once in it to find what differs. */
-const GENTLY = ['-c', 'pack.threads=1', '-c', 'pack.windowMemory=256m', '-c', 'core.bigFileThreshold=100m']
+/** Of larger files git would need several at once in memory to find what differs. Packed, they would take as much as before. */
+const LARGEST_MB = 100
+/** On one core, and with little memory. */
+const GENTLY = ['-c', 'pack.threads=1', '-c', 'pack.windowMemory=256m', '-c', `core.bigFileThreshold=${LARGEST_MB}m`]
 
 /** Git's own upkeep leaves a pack alone beside which such a file stands. Ours is known by what it says. */
 const KEPT = '.keep'
@@ -30,14 +32,16 @@ interface Version {
 }
 
 /** Git keeps each object that it hasn't packed yet in a file of its own, named after it. */
-const UNPACKED = /^([\da-f]{2})[/\\]([\da-f]{38,})$/
+const UNPACKED = /^[\da-f]{40,}$/
 
 async function largeIn(objects: string): Promise<Version[]> {
   const large: Version[] = []
-  for (const name of await readdir(objects, { recursive: true })) {
-    const [, start = '', rest = ''] = UNPACKED.exec(name) ?? []
-    const size = start && (await lstat(join(objects, name)).catch(() => undefined))?.size
-    if (size && size > LARGE_BYTES) large.push({ id: start + rest, size })
+  // Without the types Node.js asks for each file's by itself, and holds up the process: on a slow disk, for long.
+  for (const { name, parentPath } of await readdir(objects, { recursive: true, withFileTypes: true })) {
+    const id = basename(parentPath) + name
+    if (!UNPACKED.test(id)) continue
+    const size = (await lstat(join(parentPath, name)).catch(() => undefined))?.size ?? 0
+    if (size > LARGE_BYTES && size < LARGEST_MB * MB) large.push({ id, size })
   }
   return large
 }
@@ -64,8 +68,12 @@ export async function packLargeVersions(root: string): Promise<void> {
   const large = await largeIn(objects)
   if (large.reduce((sum, { size }) => sum + size, 0) < MOST_BYTES) return
   while (large.length > 0) {
+    // Where the disk gets full meanwhile, git leaves it so.
+    const { bavail, bsize } = await statfs(objects)
+    const most = Math.min(BYTES_AT_ONCE, (bavail * bsize) / 2)
+    if (most < MOST_BYTES) return
     const ids: string[] = []
-    for (let bytes = 0; large.length > 0 && bytes < BYTES_AT_ONCE; ) {
+    for (let bytes = 0; large.length > 0 && bytes < most; ) {
       const { id, size } = large.pop()!
       ids.push(id)
       bytes += size
