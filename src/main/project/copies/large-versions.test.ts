@@ -29,7 +29,6 @@ test('the versions of a database that agents were given turn by turn take little
   await tidy()
   expect(readdirSync(join(objects, 'pack')), 'nothing is begun that might fill the disk').toEqual([])
   await tidy()
-  main.git('gc', '-q')
   expect(bytesIn(objects)).toBeLessThan(30 * MB)
   for (const version of versions) expect(main.git('cat-file', '-s', version)).toBe(String(database.length))
 
@@ -39,7 +38,6 @@ test('the versions of a database that agents were given turn by turn take little
     chmodSync(join(packs, name), 0o644)
     utimesSync(join(packs, name), weeksAgo, weeksAgo)
   }
-  await tidy()
   main.git('gc', '-q')
   expect(bytesIn(objects)).toBeLessThan(MB)
 })

@@ -1,7 +1,7 @@
 // Each turn of an agent may store another version of a large file that the user's own programs go on changing, such as a
 // database or a notebook. Git packs by the number of its files: hundreds of such versions would fill the disk first.
 
-import { lstat, readdir, readFile, rm, statfs, writeFile } from 'node:fs/promises'
+import { lstat, readdir, statfs } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { commonDirOf, runGit, topLevelOrNone } from '#main/base/git'
 import { requireDisk } from '#shared/platform'
@@ -16,15 +16,6 @@ const BYTES_AT_ONCE = 2048 * MB
 const LARGEST_MB = 100
 /** On one core, and with little memory. */
 const GENTLY = ['-c', 'pack.threads=1', '-c', 'pack.windowMemory=256m', '-c', `core.bigFileThreshold=${LARGEST_MB}m`]
-
-/** Git's own upkeep leaves a pack alone beside which such a file stands. Ours is known by what it says. */
-const KEPT = '.keep'
-const OF_US = 'YeltoCode'
-/**
- * What is needed no more git removes when it is older. Younger versions it would take out of their pack again, each as a whole
- * file.
- */
-const YOUNG_MS = 15 * 86_400_000
 
 interface Version {
   id: string
@@ -46,25 +37,12 @@ async function largeIn(objects: string): Promise<Version[]> {
   return large
 }
 
-/** From now on git decides about them. */
-async function releaseOld(packs: string): Promise<void> {
-  for (const name of await readdir(packs)) {
-    const file = join(packs, name)
-    if (!name.endsWith(KEPT)) continue
-    // That of a fetch is there only while it runs.
-    if ((await readFile(file, 'utf8').catch(() => '')) !== OF_US) continue
-    if (Date.now() - (await lstat(file)).mtimeMs > YOUNG_MS) await rm(file)
-  }
-}
-
 /** Together the versions of a file take little more than one of them. None is removed: that is up to git. */
 export async function packLargeVersions(root: string): Promise<void> {
   await requireDisk(root)
   const repo = await topLevelOrNone(root)
   if (!repo) return
   const objects = join(await commonDirOf(repo), 'objects')
-  const packs = join(objects, 'pack')
-  await releaseOld(packs)
   const large = await largeIn(objects)
   if (large.reduce((sum, { size }) => sum + size, 0) < MOST_BYTES) return
   while (large.length > 0) {
@@ -79,8 +57,7 @@ export async function packLargeVersions(root: string): Promise<void> {
       bytes += size
     }
     const input = `${ids.join('\n')}\n`
-    const made = await runGit(repo, [...GENTLY, 'pack-objects', '-q', join(packs, 'pack')], { input, long: true })
-    for (const id of made.split(/\s+/).filter(Boolean)) await writeFile(join(packs, `pack-${id}${KEPT}`), OF_US)
+    await runGit(repo, [...GENTLY, 'pack-objects', '-q', join(objects, 'pack', 'pack')], { input, long: true })
     await runGit(repo, ['prune-packed', '-q'], { long: true })
   }
 }
