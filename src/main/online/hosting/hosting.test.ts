@@ -495,6 +495,22 @@ test.each([
   expect(sent.envSkipped).toEqual(replaced.map(([name, value]) => `${name} (режим разработки, вместо него ${value})`))
 })
 
+test('the secrets of a Streamlit application travel as those of .env do, also from an agent’s copy', async () => {
+  const file = '.streamlit/secrets.toml'
+  const files = { 'app.py': 'x', '.gitignore': file }
+  const { root, write } = testRepo(files)
+  write({ [file]: 'api_key = "x"' })
+  for (const folder of [root, project(files)]) {
+    const bundle = await collectProject(folder, root)
+    expect(bundle).toMatchObject({ files: ['.gitignore', file, 'app.py'], secret: new Set([file]) })
+    const packed = project({ 'out.tgz': '' })
+    writeFileSync(join(packed, 'out.tgz'), await buffer(packProject(bundle)))
+    expect(`${execFileSync('tar', ['xzOf', 'out.tgz', file], { cwd: packed })}`).toBe('api_key = "x"')
+  }
+  write({ '.yeltoignore': 'secrets.toml' })
+  expect((await collectProject(root)).files).not.toContain(file)
+})
+
 test('who keeps variables in the folder of his server reads that they stay at home', async () => {
   const origin = project({ 'server/.env': 'STRIPE_KEY=sk_live\nPORT=3000' })
   const files = {

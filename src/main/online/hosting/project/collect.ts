@@ -202,6 +202,8 @@ async function committedJunk(root: string, paths: readonly string[], rebuilds: b
 }
 
 const ENV_FILES = ['.env', '.env.production', '.env.local']
+/** What others have in `.env`, and as hidden from git. Streamlit takes these from no variables, so the file itself travels. */
+const SECRETS_OF_STREAMLIT = '.streamlit/secrets.toml'
 
 /** A copy that an agent made by itself has none of these files: the project, `origin`, has them. */
 async function variables(root: string, origin: string) {
@@ -367,6 +369,16 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   // By code units, whatever the user's language.
   paths.sort((one, other) => (one < other ? -1 : 1))
   for (const path of paths) await send(path)
+  if (!paths.includes(SECRETS_OF_STREAMLIT)) {
+    for (const folder of [root, origin]) {
+      const real = await projectFile(folder, SECRETS_OF_STREAMLIT).catch(() => undefined)
+      const target = real ? statSync(real, { throwIfNoEntry: false }) : undefined
+      if (!real || !target?.isFile()) continue
+      secret.add(real)
+      if (!staysHome(SECRETS_OF_STREAMLIT, SECRETS_OF_STREAMLIT)) add(SECRETS_OF_STREAMLIT, target.size, real)
+      break
+    }
+  }
   bundle.files.push(...[...names].sort())
   if (bundle.files.length === 0) throw new Error('В папке нет файлов проекта')
   // Those of the root that stay at home are told by their names.
