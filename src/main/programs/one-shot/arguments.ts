@@ -69,9 +69,6 @@ export const CODEX_ASKS_NOBODY = 'approval_policy="never"'
 /** The sandbox only keeps Codex from writing: with these tools it would read any file of the user's. */
 const WITHOUT_FILES = ['features.shell_tool=false', 'features.view_image=false']
 
-/** For commands, which it has none of, Codex would write down its environment where others can read our token in it. */
-const WITHOUT_SNAPSHOT = 'features.shell_snapshot=false'
-
 const USERS_OWN_FEATURES = ['apps', 'hooks', 'plugins']
 
 type Env = Readonly<Record<string, string>>
@@ -108,7 +105,7 @@ export function codexArgs({ settings, env, answerFile, model, effort }: CodexOpt
   const known = effort === 'xhigh' || effort === 'max' ? 'high' : effort
   return [
     ...words('exec --json --skip-git-repo-check -s read-only'),
-    ...[...withoutUsersOwn(env), ...settings, ...WITHOUT_FILES, WITHOUT_SNAPSHOT].flatMap((setting) => ['-c', setting]),
+    ...[...withoutUsersOwn(env), ...settings, ...WITHOUT_FILES].flatMap((setting) => ['-c', setting]),
     ...(answerFile ? ['--output-last-message', answerFile] : []),
     ...(model ? ['-m', model] : []),
     ...(known ? ['-c', `model_reasoning_effort=${JSON.stringify(known)}`] : []),

@@ -22,6 +22,7 @@ export {
   findCodexRollout,
   locateCodexRollout,
 } from './codex/rollouts.ts'
+export { closeCodexSnapshots } from './codex/snapshots.ts'
 export { type CodexTurnEvent, CodexTurnLog, isCodexHelper, recentCodexRollout } from './codex/turns.ts'
 export { codexLeaves } from './codex/writer-locks.ts'
 export { known, NO_TITLE } from './fields.ts'

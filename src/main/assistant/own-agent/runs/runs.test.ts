@@ -17,6 +17,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'runs-'))
   vi.stubEnv('PATH', `${folder}:/usr/bin:/bin`)
   vi.stubEnv('YELTO_DATA_DIR', folder)
+  vi.stubEnv('CODEX_HOME', folder)
   vi.spyOn(console, 'log').mockReturnValue()
   runs = createAgentRuns()
   steps = []
@@ -103,6 +104,8 @@ test('Codex gets the token by its environment and only our tools, and each of it
   expect(args).toContain('model_reasoning_effort="high"')
   expect(args).toContain('features.shell_tool=false')
   expect(read('env.1')).toContain('YELTO_APP_TOKEN=secret')
+  // Codex writes it down there.
+  expect(statSync(at('shell_snapshots')).mode & 0o077).toBe(0)
   expect(read('input.1')).toMatch(/^Ты — YeltoAgent[\s\S]*\n\nЗАДАЧА ЧЕЛОВЕКА:\nсравни$/)
 })
 

@@ -11,6 +11,7 @@ import {
   optionRejected,
   runToEnd,
 } from '#main/programs/one-shot'
+import { closeCodexSnapshots } from '#main/programs/sessions'
 import { PRIVATE_FILE, userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from '../agent-run.ts'
@@ -59,7 +60,8 @@ async function runClaude(path: string, request: AgentRunRequest, signal: AbortSi
   }
 }
 
-function runCodex(path: string, request: AgentRunRequest, signal: AbortSignal) {
+async function runCodex(path: string, request: AgentRunRequest, signal: AbortSignal) {
+  await closeCodexSnapshots(request.env)
   const { args, env } = codexLaunch(request.mcpUrl, { ...request, model: modelOf(request) })
   const input = `${agentBriefing()}\n\nЗАДАЧА ЧЕЛОВЕКА:\n${request.task}`
   return attempt(path, request, { args, input, env: { ...request.env, ...env } }, signal)

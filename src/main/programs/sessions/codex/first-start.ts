@@ -1,16 +1,16 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { admitProgram } from '#main/base/processes'
 import { withDeadline } from '#shared/base'
-import { closeToOthers, PRIVATE_FOLDER, platform } from '#shared/platform'
+import { platform } from '#shared/platform'
 import { createFirstStarts } from '../first-starts.ts'
 import { openDatabase } from '../sqlite.ts'
 import { codexHome } from './rollouts.ts'
+import { closeCodexSnapshots } from './snapshots.ts'
 
 type Env = Readonly<Record<string, string | undefined>>
 
@@ -81,17 +81,6 @@ async function startAlone(path: string, env: Env): Promise<boolean> {
   return child.exitCode === 0
 }
 
-/**
- * In this folder Codex writes down the environment of its commands, with the user's keys and the tokens for our tools, and
- * lets every user of the machine read it. It keeps the folder as it finds it.
- */
-async function closeSnapshots(home: string): Promise<void> {
-  const folder = join(home, 'shell_snapshots')
-  // It is there already, or Codex can't write here either.
-  await mkdir(folder, { mode: PRIVATE_FOLDER }).catch(() => {})
-  closeToOthers(folder)
-}
-
 export interface CodexStart {
   /** the program, where that is known */
   path?: string | null
@@ -106,7 +95,7 @@ async function readyToStart({ path, env, signal }: CodexStart): Promise<void> {
   const home = codexHome(env)
   const hasStore = () => stateDatabases(home).length > 0
   if (path) await firstStart({ path, home, hasStore, prepare: () => startAlone(path, env) })
-  await closeSnapshots(home)
+  await closeCodexSnapshots(env)
   // Another than ours may be at it, such as the user's own in a terminal.
   await codexMayEnd(env, signal)
 }
