@@ -496,8 +496,9 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   /** They have the versions that belong in place of the edits. */
   const grounds = new Map<string, Ground>()
   for (const { commit, parents } of own) {
-    const below = parents.flatMap((parent) => (moved.has(parent) ? (grounds.get(parent)?.tips ?? []) : [parent]))
-    const ground = await groundOf(copy, start, below)
+    const below = parents.flatMap((parent) => grounds.get(parent)?.tips ?? [parent])
+    const isSame = parents.length === 1 && grounds.get(parents[0]!)
+    const ground = isSame || (await groundOf(copy, start, below))
     grounds.set(commit, ground)
     moved.set(commit, commit)
     held = []
