@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { placesOf, reflogOf } from './reflog.ts'
+import { isMade, placesOf, reflogOf } from './reflog.ts'
 import { folderAt, testRepo } from './testing.ts'
 
 test('the places of a branch are the same whether its log is read or git has to tell', async () => {
@@ -34,4 +34,21 @@ test('the places of a branch are the same whether its log is read or git has to 
   // Only git itself can read such a table, and of each place it doesn't tell what was before.
   mkdirSync(repo.path('.git/reftable'))
   expect(read).toMatchObject(await ask())
+})
+
+test.each<[string, boolean, ...string[]]>([
+  ['merged with others', true, 'merge', '--no-ff', '--no-edit'],
+  ['picked', true, 'cherry-pick', '--allow-empty'],
+  ['fast-forwarded to', false, 'merge'],
+  ['fast-forwarded to with a message', false, 'merge', '-m', 'работа'],
+  ['picked as it is', false, 'cherry-pick', '--ff'],
+  ['reset to', false, 'reset', '--hard'],
+  ['rebased onto', false, 'rebase'],
+])('git’s journal tells of a commit that was %s whether it was made there', async (_, made, ...step) => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.git('branch', 'other', repo.git('commit-tree', '-p', 'HEAD', '-m', 'чужое', 'HEAD^{tree}'))
+  // Within the same second a picked commit would be the same one.
+  repo.git('-c', 'user.name=Другой', ...step, 'other')
+  const places = (await reflogOf(repo.root, 'HEAD')).filter(({ commit }) => commit === repo.head())
+  expect(places.some(isMade)).toBe(made)
 })
