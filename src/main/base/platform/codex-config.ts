@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { parse } from 'smol-toml'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { codexHome } from './data-roots.ts'
@@ -11,6 +11,21 @@ export function codexConfig(home = codexHome()): Record<string, unknown> {
   } catch {
     return {}
   }
+}
+
+/** What a trusted project sets: Codex goes by its folders from the top of the checkout down to the given one, the last first. */
+export function projectCodexConfig(folder: string): Record<string, unknown> {
+  const folders = [folder]
+  let top = folder
+  while (!existsSync(join(top, '.git')) && dirname(top) !== top) {
+    top = dirname(top)
+    folders.unshift(top)
+  }
+  const places = existsSync(join(top, '.git')) ? folders : [folder]
+  const configs = places.map((place) => codexConfig(join(place, '.codex')))
+  return Object.assign({}, ...configs, {
+    permissions: Object.assign({}, ...configs.map(({ permissions }) => objectOrEmpty(permissions))),
+  })
 }
 
 interface PermissionsPlace {
@@ -27,7 +42,7 @@ interface PermissionsPlace {
  */
 export function ownPermissions({ home, project, readOnly }: PermissionsPlace): Record<string, unknown> | undefined {
   const his = codexConfig(home)
-  const its = project ? codexConfig(join(project, '.codex')) : {}
+  const its = project ? projectCodexConfig(project) : {}
   const { default_permissions: chosen } = { ...his, ...its }
   if (typeof chosen !== 'string' || chosen.startsWith(':')) return undefined
   const ofUser = objectOrEmpty(his.permissions)

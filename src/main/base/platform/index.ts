@@ -1,7 +1,7 @@
 export { pidAlive } from '#shared/platform'
 export { createBackgrounds } from './backgrounds.ts'
 export * from './claude-settings.ts'
-export { codexConfig, ownPermissions } from './codex-config.ts'
+export { codexConfig, ownPermissions, projectCodexConfig } from './codex-config.ts'
 export { codexLoginFile, codexSignedInAs, hasOtherCodexLogin } from './codex-login.ts'
 export { codexProxies } from './codex-proxies.ts'
 export { configuration } from './configuration.ts'

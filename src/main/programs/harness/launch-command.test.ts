@@ -146,6 +146,12 @@ it.each<[string, Partial<AgentLaunchSpec>, string]>([
     { cwd: 'project', sessionId: ID, sessionExists: true },
     ` ${TEAM} ${TEAMS} --cd . resume ${ID}`,
   ],
+  ['edits in a folder of it', { cwd: 'project/app', permissionMode: 'acceptEdits' }, ` -a on-request ${TEAM} ${TEAMS}`],
+  [
+    'goes on in a folder of it',
+    { cwd: 'project/app', codexProfile: 'team', sessionId: ID, sessionExists: true },
+    ` ${TEAM} ${TEAMS} --cd . resume ${ID}`,
+  ],
   ['edits there', { cwd: 'project', permissionMode: 'acceptEdits' }, ` -a on-request ${TEAM} ${TEAMS}`],
   [
     'plans there',
@@ -169,6 +175,7 @@ it.each<[string, Partial<AgentLaunchSpec>, string]>([
       `default_permissions = "${name}"\npermissions.${name} = ${profile}\n`,
     )
   }
+  mkdirSync(join(home, 'project/.git'))
   const places = { codexHome: join(home, '.codex'), cwd: join(home, spec.cwd ?? '') }
   expect(command({ agent: 'codex', ...spec, ...places })).toBe(`codex ${TITLE}${expected}`)
 })

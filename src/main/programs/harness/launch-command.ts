@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { codexConfig, ownPermissions } from '#main/base/platform'
+import { codexConfig, ownPermissions, projectCodexConfig } from '#main/base/platform'
 import type { LateOption } from '#main/base/processes'
 import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
@@ -126,7 +126,8 @@ const CODEX_SANDBOXES = new Map([
 /** Codex goes on in no session whose profile of permissions is deleted, unless it is told what counts now. */
 function sandboxForLostProfile({ codexProfile: name = ':', codexHome, cwd }: AgentLaunchSpec): string | undefined {
   if (name.startsWith(':')) return undefined
-  const configs = [codexHome, ...(cwd ? [join(cwd, '.codex')] : [])].map((folder) => codexConfig(folder))
+  // The first one is for all users of the machine.
+  const configs = [codexConfig('/etc/codex'), codexConfig(codexHome), ...(cwd ? [projectCodexConfig(cwd)] : [])]
   if (configs.some(({ permissions }) => Object.hasOwn(objectOrEmpty(permissions), name))) return undefined
   const chosen = configs.map(({ sandbox_mode: mode }) => plainWord(textOrEmpty(mode))).findLast(Boolean)
   return chosen ?? (cwd ? 'workspace-write' : 'read-only')
