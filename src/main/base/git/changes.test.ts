@@ -390,7 +390,7 @@ describe('actions', () => {
     expect(await act(repo, { kind: 'commit', message: 'новое' })).toMatchObject({ ok: true })
   })
 
-  test.skipIf(!canMount)('on an almost full disk the index never names what git had no room to save', async () => {
+  test.skipIf(!canMount)('on an almost full disk no index or commit names what git could not save', async () => {
     const place = mkdtempSync(join(tmpdir(), 'small-disk-'))
     const [image, disk] = [join(place, 'image'), join(place, 'disk')]
     mkdirSync(disk)
@@ -401,19 +401,23 @@ describe('actions', () => {
       execFileSync('umount', [disk])
       removeFolder(place)
     })
-    const repo = initRepo(join(disk, 'app'), A)
-    const names = Array.from({ length: 40 }, (_, at) => `new-${at}.txt`)
+    const repo = withIdentity(initRepo(join(disk, 'app'), A))
+    const first = repo.git('rev-parse', 'HEAD').trim()
+    const names = Array.from({ length: 40 }, (_, at) => `${at % 20}/new-${at}.txt`)
     for (const name of names) repo.write({ [name]: randomBytes(300).toString('hex') })
     const rest = join(disk, 'rest')
-    for (let room = 60; room <= 130; room += 10) {
-      repo.git('reset', '-q')
+    for (let room = 60; room <= 200; room += 10) {
+      repo.git('reset', '-q', first)
+      repo.git('reflog', 'expire', '--expire=now', '--all')
       repo.git('prune', '--expire=now')
       // Fills the disk.
       spawnSync('dd', ['if=/dev/zero', `of=${rest}`, 'bs=1k'])
       truncateSync(rest, statSync(rest).size - room * 1024)
       await act(repo, { kind: 'stage', paths: names })
+      await act(repo, { kind: 'commit', message: 'новое' })
       rmSync(rest)
       expect(() => repo.git('write-tree'), `with ${room} KB`).not.toThrow()
+      expect(() => repo.git('rev-list', '--objects', 'HEAD'), `with ${room} KB`).not.toThrow()
     }
   })
 

@@ -116,6 +116,7 @@ export {
 } from './unasked.ts'
 export {
   authorIn,
+  batchIn,
   behindLinks,
   changedEntries,
   changedInCopied,

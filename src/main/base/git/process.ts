@@ -21,10 +21,10 @@ export const GIT_SAFE_ARGS: readonly string[] = [
   'worktree.useRelativePaths=false',
   // Else Windows' git passes over paths of more than 260 characters, and a copy's are longer than the main folder's.
   'core.longpaths=true',
-  // Else a power cut leaves empty objects and references in the user's repository, and he can neither pull nor commit. In a
-  // batch, many files cost hardly more than one.
+  // Else a power cut leaves empty objects and references in the user's repository, and he can neither pull nor commit.
   'core.fsync=committed',
-  'core.fsyncMethod=batch',
+  // In a batch, which is for many files (`batchIn`), a commit may be made whose folders were never saved.
+  'core.fsyncMethod=fsync',
 ].flatMap((setting) => ['-c', setting])
 
 /**

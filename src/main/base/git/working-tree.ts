@@ -137,16 +137,20 @@ export const isBehindLink = async (dir: string, path: string): Promise<boolean> 
 /** Far more than the folders take that git makes for new contents. */
 const ROOMY_BYTES = 2 ** 30
 
-/** "sudo git pull" leaves folders of root among those of the contents, and an almost full disk has no room for new ones. */
-async function mayFailToSave(dir: string): Promise<boolean> {
+/**
+ * Options for git that is to save many files: in a batch they cost hardly more than one. But what it can't save of a batch git
+ * puts into the index all the same, and no commit works from then on, until that is reset. So there is none where "sudo git
+ * pull" has left folders of root among those of the contents, nor on an almost full disk, which has no room for new ones.
+ */
+export async function batchIn(dir: string): Promise<readonly string[]> {
   const objects = join(await commonDirOf(dir), 'objects')
   try {
     const folders = (await readdir(objects)).filter((name) => name.length === 2)
     await Promise.all(folders.map((name) => access(join(objects, name), constants.W_OK)))
     const { bavail, bsize } = await statfs(objects)
-    return bavail * bsize < ROOMY_BYTES
+    return bavail * bsize < ROOMY_BYTES ? [] : ['-c', 'core.fsyncMethod=batch']
   } catch {
-    return true
+    return []
   }
 }
 
@@ -158,11 +162,10 @@ export async function addToIndex(dir: string, paths: readonly string[]): Promise
   if (gone.size > 0) await runGit(dir, remove, { input: [...gone].join('\0') })
   const files = paths.filter((path) => !gone.has(path))
   if (files.length === 0) return
-  // In a batch git would put into the index what it could not save, and no commit works from then on, until that is reset.
-  const oneByOne = (await mayFailToSave(dir)) ? ['-c', 'core.fsyncMethod=fsync'] : []
+  const batch = await batchIn(dir)
   const add = async (...how: string[]) => {
     try {
-      await runGitOnPaths(dir, [...SAFE_WRITE, ...oneByOne, 'add', '-A', ...how], files, { long: true })
+      await runGitOnPaths(dir, [...SAFE_WRITE, ...batch, 'add', '-A', ...how], files, { long: true })
     } catch (error) {
       const said = gitFailure(error)
       // Git has taken them all, and only complains that a tracked one lies in an ignored folder.

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { differences, filtersOf, gitDirOf, runGit, SAFE_WRITE, type Version } from '#main/base/git'
+import { batchIn, differences, filtersOf, gitDirOf, runGit, SAFE_WRITE, type Version } from '#main/base/git'
 import { entryAt } from './working-tree.ts'
 
 /** What an agent writes in is smaller. */
@@ -20,7 +20,7 @@ export async function changedTree(dir: string, commit: string, input: string, ..
   const env = { GIT_INDEX_FILE: index }
   try {
     await runGit(dir, ['read-tree', commit], { env })
-    await runGit(dir, [...UPDATE_INDEX, ...how], { env, input, long: true })
+    await runGit(dir, [...(await batchIn(dir)), ...UPDATE_INDEX, ...how], { env, input, long: true })
     return (await runGit(dir, ['write-tree'], { env })).trim()
   } finally {
     await rm(index, { force: true })
