@@ -5,7 +5,7 @@ import { codexHome } from './data-roots.ts'
 
 /** Codex takes the names in capitals first; on Windows the others are the same. */
 const OWN_PROXY = new RegExp(
-  String.raw`^[ \t]*(?:export[ \t]+)?(HTTPS?_PROXY|NO_PROXY)[ \t]*=[ \t]*(.*)`,
+  String.raw`^[ \t]*(?:export[ \t]+)?(HTTPS_PROXY|NO_PROXY)[ \t]*=[ \t]*(.*)`,
   platform.isWindows ? 'gim' : 'gm',
 )
 
@@ -19,6 +19,6 @@ export function codexProxies(home = codexHome()) {
     // Codex can't read it either.
   }
   const lines = [...text.matchAll(OWN_PROXY)].map(([, name = '', value = '']) => [name.toUpperCase(), value])
-  const proxies: Partial<Record<'HTTPS_PROXY' | 'HTTP_PROXY' | 'NO_PROXY', string>> = Object.fromEntries(lines)
+  const proxies: Partial<Record<'HTTPS_PROXY' | 'NO_PROXY', string>> = Object.fromEntries(lines)
   return { file, ...proxies }
 }

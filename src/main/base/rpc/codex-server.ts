@@ -3,14 +3,17 @@ import { stdioServerEntry } from './stdio-bridge.ts'
 
 type Env = Readonly<Record<string, string | undefined>>
 
-/** Codex's own file sends requests for this machine to a proxy. Neither "localhost" nor "*" means our address. */
+/**
+ * Codex's own file replaces the exceptions that keep a proxy of any name, from there or the environment, out of our requests.
+ * Neither "localhost" nor "*" means our address.
+ */
 function losesLoopback(env: Env): boolean {
-  const { HTTP_PROXY, NO_PROXY } = codexProxies(env.CODEX_HOME?.trim() || undefined)
-  return !!HTTP_PROXY && NO_PROXY !== undefined && !/127\.0\.0\.[01]/.test(NO_PROXY)
+  const { NO_PROXY } = codexProxies(env.CODEX_HOME?.trim() || undefined)
+  return NO_PROXY !== undefined && !/127\.0\.0\.(?:1|0\/)/.test(NO_PROXY)
 }
 
 /**
- * How a Codex with this environment reaches one of our servers: by itself, or by our script where a proxy would get the
+ * How a Codex with this environment reaches one of our servers: by itself, or by our script where a proxy could get the
  * request and the token in it. Everybody can read a command line, so the token goes into the environment, as this `variable`.
  */
 export function codexServer(url: string, variable: string, env: Env) {

@@ -234,7 +234,7 @@ test('the bridge also starts after an upgrade has removed the Node.js of the app
 
 const PROXY = 'HTTP_PROXY=http://proxy.corp:3128'
 
-test.each(['', PROXY, 'NO_PROXY=.corp', `${PROXY}\nNO_PROXY="localhost,127.0.0.1"`])(
+test.each(['', PROXY, `${PROXY}\nNO_PROXY="localhost,127.0.0.1"`, 'NO_PROXY=127.0.0.0/8'])(
   'Codex reaches a server by itself where its own file says "%s"',
   (text) => {
     writeFileSync(join(folder, '.env'), text)
@@ -246,8 +246,13 @@ test.each(['', PROXY, 'NO_PROXY=.corp', `${PROXY}\nNO_PROXY="localhost,127.0.0.1
   },
 )
 
-test.each(['localhost', '*'])('no proxy gets the access of a Codex whose own file excepts only "%s"', async (hosts) => {
-  writeFileSync(join(folder, '.env'), `${PROXY}\nNO_PROXY=${hosts}`)
+test.each([
+  `${PROXY}\nNO_PROXY=localhost`,
+  `${PROXY}\nNO_PROXY=*`,
+  'ALL_PROXY=socks5://127.0.0.1:1080\nNO_PROXY=localhost',
+  'NO_PROXY=.corp', // beside a proxy in the environment
+])('no proxy gets the access of a Codex whose own file says "%s"', async (text) => {
+  writeFileSync(join(folder, '.env'), text)
   const env = { CODEX_HOME: folder }
   const url = server.urlFor(TOKEN)
   const hidden = codexServer(url, 'ACCESS', env)
