@@ -40,11 +40,11 @@ function markerLine({ firstY, cursorY, line }: GridView): number | undefined {
 
 /**
  * Behind a blank row of its own the input is followed by the status line, in which the user may have chosen anything: its rows
- * are known by where they stand, below all others.
+ * are known by where they stand, below all others. It may have nothing to say: then the input's last blank row ends the screen.
  */
 function withoutStatusLine(rows: readonly RegionRow[], { cursorY, lastY }: GridView): readonly RegionRow[] {
-  if (rows.at(-1)?.y !== lastY) return rows
   const lastText = rows.findLastIndex(({ end }) => end > TEXT_START)
+  if (rows.at(-1)?.y !== lastY || rows[lastText]?.y === lastY - 1) return rows
   const blank = rows.findLastIndex(({ y, end }, at) => at < lastText && y > cursorY && end === TEXT_START)
   return blank < 0 ? rows : rows.slice(0, blank)
 }

@@ -89,6 +89,9 @@ const CODEX_OTHER_MODEL = [
   '           ⚠ 3 warnings · f2 to view',
 ]
 
+/** The user has chosen to see only the branch, and there is none. */
+const CODEX_NO_STATUS = ['› исправь‸ заголовок', '', '  и проверь', '']
+
 /** Taller than its place, with lines out of view above and below. */
 const CODEX_SCROLLED = [`${'› три'.padEnd(COLS - 1)}↑`, '  четыре‸', `${' '.repeat(COLS - 1)}↓`]
 
@@ -143,6 +146,7 @@ test.each([
   ['claude', CLAUDE_LONG, LONG_TEXT, 'почини вход:   if (old) return ? что здесь не так потом тесты'],
   ['codex', CODEX, 'исправь 日本 в заголовке\nи проверь', 'исправь 日本 в заголовке и проверь'],
   ['codex', CODEX_OTHER_MODEL, 'исправь заголовок\n\nи проверь', 'исправь заголовок и проверь'],
+  ['codex', CODEX_NO_STATUS, 'исправь заголовок\n\nи проверь', 'исправь заголовок и проверь'],
   ['codex', CODEX_SCROLLED, 'три\nчетыре', 'три четыре'],
   ['opencode', OPENCODE, 'explain this repo\nin two lines', 'explain this repo in two lines'],
   ['opencode', OPENCODE_BESIDE, 'explain the repo in two lines\n\nplease', 'explain the repo in two lines please'],
