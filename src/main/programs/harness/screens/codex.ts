@@ -30,8 +30,8 @@ const WORKING = /^(?:[•·●◦*]\s*)?.+\((?:.*esc to interrupt\)|(?:\d+[hms]\
 const STARTS_SERVERS = /^[•◦]\s(?:Starting MCP servers|Booting MCP server)\b.*\((?:\d+[hms]\s?)+•/
 /** A long title may leave no room for the time. */
 const TITLE_ONLY = /^[•◦]\s.*…$/
-/** The only sign of work while an answer is being written: the working line makes room for it. */
-const WORKING_FOOTER = /(?:^|[·•]\s*)esc to interrupt\b/i
+/** The only sign of work while an answer is being written: the working line makes room for it. With Vim's keys it is "twice". */
+const WORKING_FOOTER = /(?:^|[·•]\s*)esc (?:twice )?to interrupt\b/i
 /** Prompts that wait for the end of the turn stand between the working line and the input line. */
 const QUEUED = /^(?:↳\s|[•·●◦*]\s+(?:Messages to be submitted|Queued follow-up)\b)/i
 const QUEUED_PROMPT = /^ {2}↳ (.*)/

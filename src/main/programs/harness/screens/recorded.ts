@@ -451,6 +451,7 @@ ${RULE}
     '  ↳ а потом 3',
   ),
   answering: codexFrame('← for agents · esc to interrupt          ⚠ 2 warnings · f2 to view', '• Готово: думай'),
+  answeringVim: codexFrame('← for agents · esc twice to interrupt        INSERT · ⚠ 1 warning', '• Готово: думай'),
   queueing: codexFrame('tab to queue message · esc to interrupt', '• Готово: думай'),
 }
 

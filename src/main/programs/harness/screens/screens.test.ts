@@ -50,6 +50,7 @@ it.each([
   ['hooksRun', 'working'],
   ['queued', 'working'],
   ['answering', 'working'],
+  ['answeringVim', 'working'],
   ['queueing', 'working'],
 ] as const)('Codex: %s is %s', (screen, status) => {
   expect(codexScreenStatus(CODEX[screen])).toBe(status)
