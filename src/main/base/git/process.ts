@@ -129,6 +129,8 @@ export const lacksAuthor = (error: unknown): boolean => error instanceof GitErro
 /** What git says most often, in words for the user. The first that fits counts. */
 const SAYINGS: readonly (readonly [said: RegExp, inWords: string])[] = [
   [/^fatal: not a git repository/m, 'Папка не является git-репозиторием.'],
+  // Of a server's disk each line says "remote:" first.
+  [/^(?:error|fatal): .*No space left on device/m, 'На диске нет места. Освободите его и повторите.'],
   [/^error: unknown option `/m, 'Git на этом компьютере слишком старый. Обновите его до версии 2.30 или новее.'],
   [/^fatal: ref HEAD is not a symbolic ref/m, 'В репозитории не выбрана ветка (detached HEAD).'],
   [

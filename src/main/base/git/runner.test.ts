@@ -56,6 +56,7 @@ test.each([
     'git@github.com: Permission denied (publickey).',
     'в терминале git push',
   ],
+  ['a full disk', 'error: unable to create temporary file: No space left on device', 'На диске нет места'],
   ['a key that is one of too many', 'Received disconnect: Too many authentication failures', 'IdentitiesOnly yes'],
   [
     'a folder that a container has made',
