@@ -35,6 +35,11 @@ test.each([
   ['a password in a sentence', ['❯ Войди в админку, логин admin, пароль', '  aB3xK92m, и добавь товар'], 'aB3'],
   ['a broken password to a server', ['❯ Зайди на 185.22.11.9, root / aB3', '  xK92m, и обнови'], 'xK9'],
   ['a key below its name', ['❯ Вот ключ от Tavily:', `  tvly-dev-${'aB3'.repeat(6)}, подключи поиск`], 'aB3'],
+  [
+    'a password below a part of the word for it',
+    ['❯ Войди в админку, логин admin, п', 'ароль aB3xK92m, и добавь товар'],
+    'aB3',
+  ],
   ['a password below the command for it', ['ALTER USER shop WITH PASSWORD', "'aB3xK92m';"], 'aB3'],
   ['a path in the home folder', ['Ошибка в файле: file:///home/a', 'nn/secret/x.ts'], 'nn'],
   ['a private address', ['сервер слушает по адресу 192.168', '.17.25'], '17'],

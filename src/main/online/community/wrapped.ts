@@ -154,12 +154,17 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
       if (parts.length < 2) continue
       for (const { piece, from, to } of parts) hide(piece, from, to)
     }
-    // Broken between words, a password or key stands in the row below what tells that it is one.
+    // Broken between words or within those that tell of it, a password or key stands in the row below them.
     const words = join(pieces, (piece, i) => (lacksRoom(piece, pieces[i + 1]) ? ' ' : '\n'))
-    for (const match of findAllSecrets(words.joined).filter(({ id }) => GIVEN.has(id))) {
-      for (const { piece, from, to } of words.partsOf(match)) {
-        if (maskSecrets(piece.text).includes(piece.text.slice(from, to))) hide(piece, from, to)
-      }
+    const isGiven = ({ id }: SecretMatch) => GIVEN.has(id)
+    const given = [
+      ...secrets.filter(isGiven).flatMap(partsOf),
+      ...findAllSecrets(words.joined).filter(isGiven).flatMap(words.partsOf),
+    ]
+    const below = new Set(given.map(({ piece }) => piece))
+    const alone = new Map(Array.from(below, (piece) => [piece, maskSecrets(piece.text)]))
+    for (const { piece, from, to } of given) {
+      if (alone.get(piece)!.includes(piece.text.slice(from, to))) hide(piece, from, to)
     }
   }
 
