@@ -17,6 +17,7 @@ export async function codexTurn({ bin, model, effort, prompt, ...place }: CodexT
   try {
     const exit = await runToEnd(bin, {
       ...place,
+      engine: 'codex',
       args: codexArgs({ settings: [CODEX_ASKS_NOBODY], env: place.env, model, effort }),
       input: prompt,
       timeoutMs: TURN_TIMEOUT_MS,

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -116,6 +116,7 @@ test("Claude Code goes by the chosen way and account, whatever the user's own se
 })
 
 test('Codex answers in a file, or else in its output', async () => {
+  vi.stubEnv('CODEX_HOME', bin)
   const message = printed(
     { item: { type: 'agent_message', text: 'из вывода' } },
     { item: { type: 'reasoning', text: 'x' } },
@@ -131,6 +132,8 @@ test('Codex answers in a file, or else in its output', async () => {
   )
   expect(inputOf(1)).toBe('Роль\n\nВопрос')
   expect(readdirSync(cwd)).toEqual([])
+  // There it writes down the user's environment.
+  expect(statSync(join(bin, 'shell_snapshots')).mode & 0o077).toBe(0)
 })
 
 test('what goes wrong has its own code', async () => {

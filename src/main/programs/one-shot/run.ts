@@ -90,7 +90,7 @@ const ANSWER_OF: Readonly<Record<Provider, (said: Said[]) => string>> = {
 async function ask(path: string, question: EngineQuestion, signal: AbortSignal): Promise<EngineOutcome> {
   const { engine, system, cwd, env, timeoutMs = TIMEOUT_MS } = question
   const { full, plain, input, answerFile, promptFile } = ASKING[engine](question, randomBytes(4).toString('hex'))
-  const start = { input, cwd, env, signal, timeoutMs, mostOutput: OUTPUT_LIMIT }
+  const start = { engine, input, cwd, env, signal, timeoutMs, mostOutput: OUTPUT_LIMIT }
   async function attempt(args: string[]) {
     const lines: string[] = []
     const end = await runToEnd(path, { ...start, args, onLine: (line) => lines.push(line) })

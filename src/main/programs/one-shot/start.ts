@@ -1,5 +1,6 @@
 import { StringDecoder } from 'node:string_decoder'
 import { findProgram, ownEnvironment, startProgram } from '#main/base/processes'
+import { closeCodexSnapshots } from '#main/programs/sessions'
 import { withDeadline } from '#shared/base'
 import type { Provider } from './arguments.ts'
 
@@ -7,6 +8,7 @@ import type { Provider } from './arguments.ts'
 const LONGEST_LINE = 20_000_000
 
 export interface Start {
+  engine: Provider
   args: readonly string[]
   /** All that the program reads. */
   input: string
@@ -33,10 +35,12 @@ interface End {
 
 /** Lets an agent program answer one question and end. */
 export async function runToEnd(path: string, start: Start): Promise<End> {
-  const { args, input, cwd, env, signal, onLine } = start
+  const { engine, args, input, cwd, signal, onLine } = start
   const { timeoutMs = Number.POSITIVE_INFINITY, mostOutput = Number.POSITIVE_INFINITY } = start
+  const env = { ...ownEnvironment(), ...start.env }
+  if (engine === 'codex') await closeCodexSnapshots(env)
   if (signal.aborted) return { code: null, stderr: '' }
-  const program = startProgram(path, args, { cwd, env: { ...ownEnvironment(), ...env } })
+  const program = startProgram(path, args, { cwd, env })
   const kill = () => program.kill()
   signal.addEventListener('abort', kill)
 

@@ -11,7 +11,6 @@ import {
   optionRejected,
   runToEnd,
 } from '#main/programs/one-shot'
-import { closeCodexSnapshots } from '#main/programs/sessions'
 import { PRIVATE_FILE, userMessage } from '#shared/platform'
 import { HARNESS_CAPS } from '#shared/programs/harness'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from '../agent-run.ts'
@@ -60,8 +59,7 @@ async function runClaude(path: string, request: AgentRunRequest, signal: AbortSi
   }
 }
 
-async function runCodex(path: string, request: AgentRunRequest, signal: AbortSignal) {
-  await closeCodexSnapshots(request.env)
+function runCodex(path: string, request: AgentRunRequest, signal: AbortSignal) {
   const { args, env } = codexLaunch(request.mcpUrl, { ...request, model: modelOf(request) })
   const input = `${agentBriefing()}\n\nЗАДАЧА ЧЕЛОВЕКА:\n${request.task}`
   return attempt(path, request, { args, input, env: { ...request.env, ...env } }, signal)
@@ -102,7 +100,7 @@ async function attempt(
       if (!signal.aborted && !isNotice(step.text)) onEvent(step)
     }
   }
-  const { code, stderr } = await runToEnd(path, { ...launch, cwd, signal, onLine })
+  const { code, stderr } = await runToEnd(path, { ...launch, engine, cwd, signal, onLine })
   noAccess ||= isNotice(stderr)
 
   const ok = !noAccess && !hasFailed && !signal.aborted && (code === 0 || (summary !== undefined && code !== null))
