@@ -506,6 +506,8 @@ test('the secrets of a Streamlit application travel as those of .env do, also fr
     const packed = project({ 'out.tgz': '' })
     writeFileSync(join(packed, 'out.tgz'), await buffer(packProject(bundle)))
     expect(`${execFileSync('tar', ['xzOf', 'out.tgz', file], { cwd: packed })}`).toBe('api_key = "x"')
+    const without = await collectProject(folder, root, false)
+    expect(without).toMatchObject({ files: ['.gitignore', 'app.py'], left: [expect.stringContaining(file)] })
   }
   write({ '.yeltoignore': 'secrets.toml' })
   expect((await collectProject(root)).files).not.toContain(file)

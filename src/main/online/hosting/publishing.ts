@@ -48,7 +48,7 @@ export interface PublishingDeps {
   tls: string
   /** Where servers fetch Docker's images; empty for the public registry. */
   mirror: string
-  openProject(folder: string): Promise<Project>
+  openProject(folder: string, syncEnv: boolean): Promise<Project>
 }
 
 const OWN_COMPUTER = /\/\/(?:[^/\s]*@)?(?:localhost|127\.0\.0\.1|[\w.-]+\.test)(?=[:/?]|$)/i
@@ -67,9 +67,10 @@ function toldDeleted(names: readonly string[]): string {
 }
 
 /** What a publication sends and what it leaves at home, in lines for its log. */
-function contentsOf({ files, bytes, skipped, skippedPaths, doubtful }: ProjectSummary): string[] {
+function contentsOf({ files, bytes, skipped, skippedPaths, doubtful, secretsFile }: ProjectSummary): string[] {
   const secrets = skipped.secret > 0 ? `, пропущено ключей: ${skipped.secret}` : ''
   const lines = [`Файлов: ${files}, ${fmtSize(bytes) || '0 КБ'}${secrets}`]
+  if (secretsFile) lines.push(`Отправляется и файл с секретами: ${secretsFile}`)
   if (skippedPaths.length > 0) {
     const more = skippedPaths.length > MOST_SKIPPED_PATHS ? ' и др.' : ''
     const named = skippedPaths.slice(0, MOST_SKIPPED_PATHS).join(', ')
@@ -229,12 +230,12 @@ export function createPublishing(deps: PublishingDeps) {
   async function publish(
     server: HostingServer,
     name: string,
-    { root, syncEnv, replace }: DeployRequest,
+    { root, syncEnv = true, replace }: DeployRequest,
     line: (text: string) => void,
   ): Promise<DeployResult> {
     line('Собираю файлы проекта...')
     // What can't be published is told before the server is made ready for it.
-    const first = await openProject(root)
+    const first = await openProject(root, syncEnv)
     first.close()
     const contents = contentsOf(first.summary)
     for (const each of contents) line(each)
@@ -249,11 +250,11 @@ export function createPublishing(deps: PublishingDeps) {
       throw new HostError('NAME_TAKEN', `${nameTaken(name, served.source)} ${advice}`)
     }
     // A new server takes minutes, in which the work on the project goes on.
-    const project = await openProject(root)
+    const project = await openProject(root, syncEnv)
     try {
       const { files, bytes, env, envFiles, left } = project.summary
       for (const each of contentsOf(project.summary)) if (!contents.includes(each)) line(each)
-      const given = syncEnv === false ? [] : Object.keys(env)
+      const given = syncEnv ? Object.keys(env) : []
       let kept: string[] = []
       let deleted: string[] = []
       if (given.length > 0) {
@@ -276,7 +277,7 @@ export function createPublishing(deps: PublishingDeps) {
       const isUnchanged = (name = '') => Object.hasOwn(env, name) && !names.includes(name)
       const envSkipped = project.summary.envSkipped.filter((each) => !isUnchanged(each.split(' ')[0]))
       const missing = [...left]
-      if (envSkipped.length > 0 && syncEnv !== false) missing.push(`переменные ${envSkipped.join(', ')}`)
+      if (envSkipped.length > 0 && syncEnv) missing.push(`переменные ${envSkipped.join(', ')}`)
       if (envSkipped.length > 0) line(`Не перенесены переменные: ${envSkipped.join(', ')}`)
       line('Отправляю проект на сервер...')
       const input = await project.pack()

@@ -47,9 +47,9 @@ export function createHosting({ dist, settings, shell, links, keychain, account,
       cloud: cloud.cloud,
       sshBinary: () => platform.findExecutable('ssh', process.env),
       runtime: () => import('./server/index.ts'),
-      async openProject(place) {
+      async openProject(place, syncEnv) {
         await copies.refreshSettings(place)
-        return openProject(place)
+        return openProject(place, syncEnv)
       },
       emit(progress) {
         shell.broadcast('hosting:progress', progress)

@@ -5,8 +5,8 @@ import { localAddressesOfProject } from './project/local-addresses.ts'
 import type { Project } from './project/thread.ts'
 
 /** Reads a project without the thread, which needs the built programs. */
-export async function openProject(folder: string): Promise<Project> {
-  const bundle = await collectProject(folder)
+export async function openProject(folder: string, syncEnv: boolean): Promise<Project> {
+  const bundle = await collectProject(folder, folder, syncEnv)
   const pack = async () => packProject(bundle)
   const keys = async () => keysOfProject(bundle)
   const localAddresses = async () => localAddressesOfProject(bundle)

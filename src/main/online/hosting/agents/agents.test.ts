@@ -345,13 +345,13 @@ test.each<[when: string, runtime: ServerRuntime]>([
 test("an agent's own copy is published as the project that it is a copy of", async () => {
   const copy = join(folder, 'My Shop-worktrees', 'p-0123456789ab')
   mkdirSync(copy, { recursive: true })
-  mkdirSync(join(folder, 'My Shop'))
-  writeFileSync(join(folder, 'My Shop', '.env'), 'A=1')
+  mkdirSync(join(folder, 'My Shop', '.streamlit'), { recursive: true })
+  for (const file of ['.env', '.streamlit/secrets.toml']) writeFileSync(join(folder, 'My Shop', file), 'A=1')
   const { use, confirm } = agent({})
   await expect(use('hosting_deploy', { path: copy })).rejects.toThrow('не подтвердил')
   expect(confirm.mock.lastCall![0]).toMatchObject({
     message: expect.stringContaining(' как my-shop.'),
-    detail: 'На сервер уйдут файлы проекта и значения из .env.',
+    detail: 'На сервер уйдут файлы проекта и значения из .env, .streamlit/secrets.toml.',
   })
 })
 

@@ -1,5 +1,5 @@
-import { readdir, realpath, stat } from 'node:fs/promises'
-import { isAbsolute, resolve } from 'node:path'
+import { realpath, stat } from 'node:fs/promises'
+import { isAbsolute, join, resolve } from 'node:path'
 import { originOf } from '#main/base/git'
 import type { ToolCaller } from '#main/base/rpc'
 import { asWritten, isRecord, numberOnly } from '#shared/base'
@@ -21,6 +21,7 @@ import { isInside } from '#shared/platform'
 import type { HostedAddon } from '../apps.ts'
 import { domainReply } from '../domain-reply.ts'
 import { HostError, withLog } from '../errors.ts'
+import { ENV_FILES, SECRETS_OF_STREAMLIT } from '../project/dotenv.ts'
 import { sourceOf } from '../publishing.ts'
 import { keysForPages } from '../shown-keys.ts'
 import { asText, oneOf, optText, type ToolArguments, waitMs } from './arguments.ts'
@@ -59,11 +60,13 @@ const HALF_COPY =
 const serverArg = (args: ToolArguments) => optText(args, 'server', 100)
 const appArg = (args: ToolArguments) => asText(args, 'app', 64)
 
-/** The files from which a publication takes variables; a copy has those of its project. */
+/** The files from which a publication takes variables and secrets; a copy has those of its project. */
 async function envFilesIn(folder: string): Promise<string[]> {
-  const found = [folder, originOf(folder)].map((each) => readdir(each).catch((): string[] => []))
-  const names = (await Promise.all(found)).flat()
-  return ['.env', '.env.production', '.env.local'].filter((name) => names.includes(name))
+  const names = [...ENV_FILES, SECRETS_OF_STREAMLIT]
+  const places = [folder, originOf(folder)]
+  const found = names.map((name) => Promise.any(places.map((place) => stat(join(place, name)))).catch(() => undefined))
+  const known = await Promise.all(found)
+  return names.filter((_, i) => known[i])
 }
 
 /**

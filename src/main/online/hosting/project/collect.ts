@@ -7,7 +7,7 @@ import { PathGuardError, projectFile, projectText } from '#main/base/path-guards
 import { hiddenSecrets, hiddenSites } from '#main/project/copies'
 import { objectOrEmpty } from '#shared/base'
 import { isGathering, isInside } from '#shared/platform'
-import { filledIn, fitsServer, parseDotenv } from './dotenv.ts'
+import { ENV_FILES, filledIn, fitsServer, parseDotenv, SECRETS_OF_STREAMLIT } from './dotenv.ts'
 import { doubtfulFolder, isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
 
 const MAX_FILES = 50_000
@@ -17,6 +17,7 @@ const MOST_NOTED = 30
 const GIT = { timeoutMs: 60_000 }
 const LEADS_OUT = 'ссылка за пределы проекта'
 const NOT_SENT = 'ссылка на то, что не отправляется'
+const WITH_VARIABLES = 'переносится только вместе с переменными из .env'
 const REASONS: Readonly<Record<string, string>> = { secret: 'похож на ключ или пароль' }
 
 /** What a publication sends, without the names of the files, which may be very many. */
@@ -27,6 +28,8 @@ export interface ProjectSummary {
   envFiles: string[]
   /** Variables that cannot travel. */
   envSkipped: string[]
+  /** The file with secrets that travels though git ignores it. */
+  secretsFile?: string
   skipped: Record<SkipReason, number>
   /** Some of the paths that stay at home, with the reason. */
   skippedPaths: string[]
@@ -201,10 +204,6 @@ async function committedJunk(root: string, paths: readonly string[], rebuilds: b
   return foldersOf(namesIn(await runGit(root, ['ls-files', '-z', '--', ...folders], GIT).catch(() => '')))
 }
 
-const ENV_FILES = ['.env', '.env.production', '.env.local']
-/** What others have in `.env`, and as hidden from git. Streamlit takes these from no variables, so the file itself travels. */
-const SECRETS_OF_STREAMLIT = '.streamlit/secrets.toml'
-
 /** A copy that an agent made by itself has none of these files: the project, `origin`, has them. */
 async function variables(root: string, origin: string) {
   const envSkipped: string[] = []
@@ -265,9 +264,9 @@ async function innerVariables(
 
 /**
  * Decides what of a project's folder a publication sends. Rejects with the reason, for the user. Looks at one file after
- * the other without a pause, so it belongs in a thread of its own.
+ * the other without a pause, so it belongs in a thread of its own. `syncEnv`: whether the user's variables are to travel.
  */
-export async function collectProject(folder: string, origin = folder): Promise<ProjectBundle> {
+export async function collectProject(folder: string, origin = folder, syncEnv = true): Promise<ProjectBundle> {
   const root = await realpath(folder)
   if (!(await stat(root)).isDirectory()) throw new Error('Папка проекта не найдена')
   if (dirname(root) === root) throw new Error('Нужна папка проекта, а не корень диска')
@@ -375,7 +374,11 @@ export async function collectProject(folder: string, origin = folder): Promise<P
       const target = real ? statSync(real, { throwIfNoEntry: false }) : undefined
       if (!real || !target?.isFile()) continue
       secret.add(real)
-      if (!staysHome(SECRETS_OF_STREAMLIT, SECRETS_OF_STREAMLIT)) add(SECRETS_OF_STREAMLIT, target.size, real)
+      if (!syncEnv) note(SECRETS_OF_STREAMLIT, WITH_VARIABLES)
+      else if (!staysHome(SECRETS_OF_STREAMLIT, SECRETS_OF_STREAMLIT)) {
+        add(SECRETS_OF_STREAMLIT, target.size, real)
+        bundle.secretsFile = SECRETS_OF_STREAMLIT
+      }
       break
     }
   }

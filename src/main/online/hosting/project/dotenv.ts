@@ -1,6 +1,10 @@
 import { inDoubleQuotes, withoutRemark } from '#shared/online/hosting'
 import { onOneLine } from '../variables.ts'
 
+export const ENV_FILES = ['.env', '.env.production', '.env.local']
+/** What others have in `.env`, and as hidden from git. Streamlit takes these from no variables, so the file itself travels. */
+export const SECRETS_OF_STREAMLIT = '.streamlit/secrets.toml'
+
 const LONGEST_NAME = 128
 const LONGEST_VALUE = 32_768
 const LONGEST_LINE_BYTES = 65_535

@@ -10,6 +10,7 @@ export interface ProjectPlace {
   folder: string
   /** The project itself, where `folder` is an agent's copy of it. */
   origin: string
+  syncEnv: boolean
 }
 
 export type ProjectQuestion = 'pack' | 'keys' | 'localAddresses'
@@ -32,9 +33,9 @@ export interface Project {
  */
 export const createProjectReader =
   (dist: string) =>
-  async (folder: string): Promise<Project> => {
+  async (folder: string, syncEnv: boolean): Promise<Project> => {
     const worker = new Worker(join(dist, 'project-packer.js'), {
-      workerData: { folder, origin: originOf(folder) } satisfies ProjectPlace,
+      workerData: { folder, origin: originOf(folder), syncEnv } satisfies ProjectPlace,
     })
     let archive: Readable | undefined
     // What fails there ends the upload, and not the application.

@@ -13,8 +13,8 @@ const answer = (said: ProjectAnswer, transfer: [] | [ReadableStream] = []) =>
   parentPort?.postMessage(said, transfer as never)
 
 try {
-  const { folder, origin }: ProjectPlace = workerData
-  const bundle = await collectProject(folder, origin)
+  const { folder, origin, syncEnv }: ProjectPlace = workerData
+  const bundle = await collectProject(folder, origin, syncEnv)
   // Listening also keeps the thread alive until the archive has been read.
   parentPort?.on('message', (question: ProjectQuestion) => {
     if (question === 'keys') return answer({ found: keysOfProject(bundle) })
