@@ -370,9 +370,10 @@ describe('actions', () => {
 
   test.runIf(process.getuid?.())('what git can’t save after a git with sudo stays out of the index', async () => {
     const repo = withIdentity(testRepo(A))
-    repo.write({ 'a.txt': 'новое', 'new.txt': 'новое' })
+    const names = ['a.txt', ...Array.from({ length: 20 }, (_, at) => `new-${at}.txt`)]
+    for (const name of names) repo.write({ [name]: `новое в ${name}` })
     // Git would look again at a file that is as young as its index.
-    for (const name of ['a.txt', 'new.txt']) utimesSync(repo.path(name), 1000, 1000)
+    for (const name of names) utimesSync(repo.path(name), 1000, 1000)
     const folders = Array.from({ length: 256 }, (_, at) =>
       repo.path(`.git/objects/${Buffer.from([at]).toString('hex')}`),
     )
@@ -382,7 +383,7 @@ describe('actions', () => {
     }
     onTestFinished(() => setMode(0o700))
     setMode(0o500)
-    const stage = () => act(repo, { kind: 'stage', paths: ['a.txt', 'new.txt'] })
+    const stage = () => act(repo, { kind: 'stage', paths: names })
     expect(await stage()).toMatchObject({ ok: false, error: expect.stringContaining('sudo chown') })
     expect(repo.git('diff', '--cached', '--name-only')).toBe('')
     setMode(0o700)

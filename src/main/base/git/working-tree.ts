@@ -136,13 +136,16 @@ export const isBehindLink = async (dir: string, path: string): Promise<boolean> 
 
 /** Far more than the folders take that git makes for new contents. */
 const ROOMY_BYTES = 2 ** 30
+/** One by one these are saved as quickly as it takes to look whether a batch would do. */
+const FEW_FILES = 10
 
 /**
- * Options for git that is to save many files: in a batch they cost hardly more than one. But what it can't save of a batch git
+ * Options for git that is to save so many files: in a batch they cost hardly more than one. But what it can't save of a batch git
  * puts into the index all the same, and no commit works from then on, until that is reset. So there is none where "sudo git
  * pull" has left folders of root among those of the contents, nor on an almost full disk, which has no room for new ones.
  */
-export async function batchIn(dir: string): Promise<readonly string[]> {
+export async function batchIn(dir: string, files: number): Promise<readonly string[]> {
+  if (files <= FEW_FILES) return []
   const objects = join(await commonDirOf(dir), 'objects')
   try {
     const folders = (await readdir(objects)).filter((name) => name.length === 2)
@@ -162,7 +165,7 @@ export async function addToIndex(dir: string, paths: readonly string[]): Promise
   if (gone.size > 0) await runGit(dir, remove, { input: [...gone].join('\0') })
   const files = paths.filter((path) => !gone.has(path))
   if (files.length === 0) return
-  const batch = await batchIn(dir)
+  const batch = await batchIn(dir, files.length)
   const add = async (...how: string[]) => {
     try {
       await runGitOnPaths(dir, [...SAFE_WRITE, ...batch, 'add', '-A', ...how], files, { long: true })

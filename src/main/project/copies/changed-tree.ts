@@ -18,9 +18,11 @@ export const indexEntry = (commit: string, path: string, version: Version): stri
 export async function changedTree(dir: string, commit: string, input: string, ...how: string[]): Promise<string> {
   const index = join(await gitDirOf(dir), `yelto-index-${randomUUID()}`)
   const env = { GIT_INDEX_FILE: index }
+  // Else git has their contents.
+  const files = how.includes('--stdin') ? input.split('\0').length : 0
   try {
     await runGit(dir, ['read-tree', commit], { env })
-    await runGit(dir, [...(await batchIn(dir)), ...UPDATE_INDEX, ...how], { env, input, long: true })
+    await runGit(dir, [...(await batchIn(dir, files)), ...UPDATE_INDEX, ...how], { env, input, long: true })
     return (await runGit(dir, ['write-tree'], { env })).trim()
   } finally {
     await rm(index, { force: true })
