@@ -134,8 +134,9 @@ export async function behindLinks(dir: string, paths: readonly string[]): Promis
 export const isBehindLink = async (dir: string, path: string): Promise<boolean> =>
   (await behindLinks(dir, [path])).has(path)
 
-/** Far more than the folders take that git makes for new contents. */
+/** Far more than the folders take that git makes for new contents. A disk may also run out of places for files. */
 const ROOMY_BYTES = 2 ** 30
+const ROOMY_FILES = 1000
 /** One by one these are saved as quickly as it takes to look whether a batch would do. */
 const FEW_FILES = 10
 
@@ -150,8 +151,10 @@ export async function batchIn(dir: string, files: number): Promise<readonly stri
   try {
     const folders = (await readdir(objects)).filter((name) => name.length === 2)
     await Promise.all(folders.map((name) => access(join(objects, name), constants.W_OK)))
-    const { bavail, bsize } = await statfs(objects)
-    return bavail * bsize < ROOMY_BYTES ? [] : ['-c', 'core.fsyncMethod=batch']
+    const { bavail, bsize, files: places, ffree } = await statfs(objects)
+    // Some systems count no places.
+    const isFull = bavail * bsize < ROOMY_BYTES || (places > 0 && ffree < ROOMY_FILES)
+    return isFull ? [] : ['-c', 'core.fsyncMethod=batch']
   } catch {
     return []
   }
