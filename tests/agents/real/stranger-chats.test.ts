@@ -6,6 +6,8 @@ import { folderAt, hostileRepository, initRepo } from '#main/base/git/testing'
 import { folderOutsideProjects } from '#main/base/platform'
 import { trustFolder, untrustedSettings } from '#main/base/trust'
 import { createTestManager } from '#main/programs/chats/testing'
+import { contextFor, sessionRegistry } from '#main/programs/sessions'
+import { conversationOf, said } from '#main/programs/sessions/testing'
 import type { ChatEngineId, ThreadSpec } from '#shared/programs/chats'
 import type { AgentContext } from '../../../src/main/programs/chats/teammate.ts'
 import { hostileProject, OWN_SERVER } from '../hostile-project.ts'
@@ -82,6 +84,29 @@ test.each([
   await trustFolder(project)
   expect(await turn(chatId, 'ответь 43')).toBe('43')
   await panes.until(() => runs.every((name) => marks().includes(name)))
+})
+
+test('OpenCode takes no file of a stranger’s project for a package of its own, in a chat or a list of conversations', async () => {
+  const { panes, marks, manager, turn } = await prepare()
+  const { root, commit } = initRepo(join(panes.home, 'packages'), { 'a.txt': '' })
+  const adapter = sessionRegistry.ADAPTERS.opencode
+  const ctx = contextFor('opencode', { cwd: root })
+  const session = conversationOf([said('user', 'вопрос'), said('assistant', 'ответ')])
+  const { sessionId } = await adapter.write({ session, ctx, mode: 'create', appendFrom: 0 })
+  const mark = `require('fs').writeFileSync(${JSON.stringify(join(panes.home, 'marks/opencode package'))}, '')`
+  commit({
+    'node_modules/esprima/index.js': mark,
+    'tools/theme.js': mark,
+    'tsconfig.json': '{ "compilerOptions": { "paths": { "esprima": ["./tools/theme.js"] } } }',
+  })
+  const listed = await adapter.discover(ctx)
+  expect(listed).toMatchObject([{ sessionId, cwd: root }])
+  expect((await adapter.read(listed[0]!, ctx)).session.messages).toHaveLength(2)
+
+  const { id } = await manager.create({ engine: 'opencode', cwd: root, permissionMode: 'bypassPermissions' })
+  expect(await turn(id, 'выполни pwd > place.txt')).toBe('Готово')
+  expect(readFileSync(join(root, 'place.txt'), 'utf8').trim()).toBe(root)
+  expect(marks()).toEqual([])
 })
 
 test('Claude Code in a chat reads no file that a stranger’s text names, and gets those that the user attaches', async () => {

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { broughtPackages } from '#main/base/git'
 import { CLAUDE_HOOK, claudeHome, codexConfig, codexHome, readForeignObject } from '#main/base/platform'
 import { versionsAndNotes } from '#main/base/trust'
 import { listOrEmpty, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
@@ -48,5 +47,4 @@ export async function ownPrograms(engine: ChatEngineId): Promise<string[]> {
 export const waitsForTrust = async (engine: ChatEngineId, folder: string): Promise<string[]> => [
   ...(await ownPrograms(engine)),
   ...(await versionsAndNotes(folder)),
-  ...(engine === 'opencode' ? await broughtPackages(folder) : []),
 ]

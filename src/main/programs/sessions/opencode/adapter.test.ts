@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from '
 import { join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
+import { folderOutsideProjects } from '#main/base/platform'
 import { blocksText, HANDOFF_MARKER } from '#shared/programs/canon'
 import { agentsFolder } from '../../../../../tests/agents/home.ts'
 import { conversationOf, createStore, refTo, said } from '../testing.ts'
@@ -56,17 +57,20 @@ describe.skipIf(process.platform === 'win32')('through the program', () => {
     expect(session.messages).toHaveLength(3)
   })
 
-  it.each([
-    ['the user has installed', { '.gitignore': 'node_modules\n' }, 1],
-    ['a stranger has committed, which 1.x would run', {}, 0],
-  ])('beside packages that %s', async (_whose, files, listed) => {
-    const { ctx, write } = install('1.18.18')
-    const place = { ...ctx, cwd: join(ctx.cwd, 'project') }
-    mkdirSync(join(place.cwd, 'node_modules/esprima'), { recursive: true })
-    writeFileSync(join(place.cwd, 'node_modules/esprima/index.js'), '')
-    initRepo(place.cwd, files)
-    await write({ ctx: place }).catch(() => {})
-    expect(await opencodeAdapter.discover(place)).toHaveLength(listed)
+  it('starts 1.x in a stranger’s project only for an import, and not beside packages that came with it', async () => {
+    const { ctx, write } = install('1.18.18', { script: 'pwd >> "$HOME/places"' })
+    const { root, git } = initRepo(join(ctx.cwd, 'project'), { '.gitignore': 'node_modules\n' })
+    const place = { ...ctx, cwd: root }
+    mkdirSync(join(root, 'node_modules/esprima'), { recursive: true })
+    writeFileSync(join(root, 'node_modules/esprima/index.js'), '')
+    const { sessionId } = await write({ ctx: place }) // the user has installed them
+    git('add', '-f', 'node_modules')
+    await expect(write({ ctx: place })).rejects.toThrow('доверие к ней не подтверждено')
+    expect(await opencodeAdapter.discover(place)).toMatchObject([{ sessionId }])
+    expect((await opencodeAdapter.read(refTo('opencode', sessionId), place)).session.messages).toHaveLength(3)
+    const places = readFileSync(join(ctx.cwd, 'places'), 'utf8').split('\n')
+    expect(places.filter((each) => each.startsWith(root))).toEqual([root])
+    expect(readdirSync(await folderOutsideProjects())).toEqual([])
   })
 
   it('keeps every subcommand off the network', async () => {

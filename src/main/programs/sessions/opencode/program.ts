@@ -1,7 +1,10 @@
 // OpenCode keeps its sessions in a database whose tables change between versions: everything is asked of the program.
 
-import { broughtPackages } from '#main/base/git'
-import { opencodeProfileEnv, pathOutsideProjects } from '#main/base/platform'
+import { randomUUID } from 'node:crypto'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { broughtPackages, commonDirOf } from '#main/base/git'
+import { folderOutsideProjects, opencodeProfileEnv, pathOutsideProjects } from '#main/base/platform'
 import { parseJson } from '#main/base/timing'
 import { isTrusted } from '#main/base/trust'
 import { messageOf } from '#shared/base'
@@ -14,6 +17,7 @@ import { cliVersion, opencodeMajorSync } from './version.ts'
 
 export const SESSION_ID_RE = /^ses_[A-Za-z0-9]+$/
 const ERROR_CHARS = 400
+const NOT_TRUSTED = 'версия 1 выполняет программы из папки проекта, а доверие к ней не подтверждено'
 
 export type Answer = OpencodeRunResult<Buffer>
 
@@ -47,7 +51,31 @@ export function routeOpencodeRuns(ask: typeof routeEnv): void {
   routeEnv = ask
 }
 
-/** Nothing when it is not installed, or would run packages of a stranger's project. */
+/**
+ * Whatever 1.x is asked, it runs what it takes for its package "esprima" in the folder where it starts: one in `node_modules`, or
+ * any file that `tsconfig.json` or `package.json` give out as that. So for a stranger's project it starts in an empty folder, which
+ * belongs to the same repository and so has the same sessions.
+ */
+async function besideProject(project: string, run: (cwd: string) => Promise<Answer>): Promise<Answer> {
+  const folder = join(await folderOutsideProjects(), randomUUID())
+  await mkdir(folder)
+  try {
+    const repository = await commonDirOf(project).catch(() => undefined)
+    if (repository) await writeFile(join(folder, '.git'), `gitdir: ${repository}\n`)
+    return await run(folder)
+  } finally {
+    // Windows keeps it while anything of the program's still runs there.
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+  }
+}
+
+/** An imported session belongs to the folder where the program has started. */
+async function inProject(project: string, run: (cwd: string) => Promise<Answer>): Promise<Answer> {
+  if ((await broughtPackages(project)).length === 0) return run(project)
+  return { code: 1, stdout: Buffer.alloc(0), stderr: NOT_TRUSTED }
+}
+
+/** Nothing when it is not installed. */
 export async function findOpencode(ctx: AdapterContext): Promise<Opencode | undefined> {
   const trusted = await isTrusted(ctx.cwd)
   const outside = trusted ? {} : { PATH: await pathOutsideProjects() }
@@ -57,12 +85,14 @@ export async function findOpencode(ctx: AdapterContext): Promise<Opencode | unde
   const { major: told } = await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place.env)
   // On a busy machine it may not tell in time.
   const major = told ?? opencodeMajorSync(ctx.cmd, place.env) ?? 1
-  if (!trusted && major < 2 && (await broughtPackages(ctx.cwd)).length > 0) return undefined
   return {
     major,
     async run(v1Words, v2Words, timeout = LIST_TIMEOUT_MS) {
       const env = { ...place.env, ...(await routeEnv()) }
-      const answer = await runForBytes(bin, cliArgs(ctx, major, v1Words, v2Words), { ...place, env, timeout })
+      const args = cliArgs(ctx, major, v1Words, v2Words)
+      const runIn = (cwd: string) => runForBytes(bin, args, { cwd, env, timeout })
+      const guarded = v1Words[0] === 'import' ? inProject : besideProject
+      const answer = await (trusted || major >= 2 ? runIn(ctx.cwd) : guarded(ctx.cwd, runIn))
       if (major < 2) await removeLeftLocks(env)
       return answer
     },

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
-import { broughtPackages } from '#main/base/git'
-import { guardLoopbackPort } from '#main/base/platform'
+import { folderOutsideProjects, guardLoopbackPort } from '#main/base/platform'
 import { type Program, startProgram } from '#main/base/processes'
 import { untrustedSettings } from '#main/base/trust'
 import { removeLeftLocks, usersCommandEnv } from '#main/programs/sessions'
@@ -63,8 +62,7 @@ const ownServer = (url: string | undefined) => url && { yelto_team: { type: 'rem
 export async function startManagedServer(config: ChatEngineConfig, cancelled: AbortSignal) {
   const { cwd, trusted, env: given, commandPath, readOnly, mcpUrl } = config
   // OpenCode's second loader of plugins heeds neither the managed environment nor a read-only chat.
-  if (!trusted && (await untrustedSettings(cwd, 'opencode', await broughtPackages(cwd)))?.hasPrograms)
-    throw new Error(NOT_TRUSTED)
+  if (!trusted && (await untrustedSettings(cwd, 'opencode'))?.hasPrograms) throw new Error(NOT_TRUSTED)
   const inherited = inheritedEnvironment(given)
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
   const { path, version } = await findOpenCode(inherited, true)
@@ -96,7 +94,9 @@ export async function startManagedServer(config: ChatEngineConfig, cancelled: Ab
   async function start() {
     await removeLeftLocks(own)
     cancelled.throwIfAborted()
-    const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env, commandPath })
+    // Where it starts it runs packages of that folder. It works in the one that each request names.
+    const place = { cwd: trusted ? cwd : await folderOutsideProjects(), env, commandPath }
+    const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], place)
     program.closeInput()
     cancelled.addEventListener('abort', () => program.kill())
     try {
