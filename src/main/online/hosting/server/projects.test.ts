@@ -14,7 +14,8 @@ type Files = Record<string, string | object>
 function write(project: string, files: Files) {
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(project, name)), { recursive: true })
-    writeFileSync(join(project, name), typeof content === 'string' ? content : JSON.stringify(content))
+    const text = typeof content === 'string' ? content : JSON.stringify(content)
+    writeFileSync(join(project, name), text, text.startsWith('\ufeff') ? 'utf16le' : 'utf8')
   }
   return project
 }
@@ -435,6 +436,27 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { 'requirements.txt': '\n', 'main.py': 'x' },
     { kind: 'auto', dockerfile: expect.stringContaining('\nRUN pip install -r requirements.txt\n') },
   ],
+  ...(
+    [
+      ['requirements.txt', 'Flask==3\nPsycopg2==2.9.9', 'gcc .* libpq-dev .*'],
+      // As `pip freeze` leaves it in PowerShell.
+      ['requirements.txt', '\ufeffpsycopg2==2.9.9\r\n', 'gcc .* libpq-dev .*'],
+      ['requirements.txt', 'psycopg2-binary\nopencv-python-headless\nx # yt-dlp\n#pydub\ngitpython', undefined],
+      ['requirements.txt', 'x @ git+https://example.com/x\nopencv_python>=4', 'git libgl1 libglib2.0-0'],
+      ['Pipfile', 'x = {git = "https://example.com/x"}\nyt-dlp = "*"', 'git ffmpeg'],
+      ['pyproject.toml', '[project]\ndependencies = ["pydub>=0.25"]', 'ffmpeg'],
+    ] as const
+  ).map(([file, needs, packages]): (typeof CASES)[number] => [
+    `a Python project that needs ${JSON.stringify(needs)}`,
+    { [file]: needs, 'main.py': 'x' },
+    {
+      dockerfile: expect.stringMatching(
+        packages
+          ? `^FROM .*\nRUN apt-get update && .* --no-install-recommends ${packages}\nWORKDIR`
+          : '^FROM .*\nWORKDIR',
+      ),
+    },
+  ]),
   [
     'a project that is no package',
     { 'pyproject.toml': '[project]', 'main.py': 'x' },

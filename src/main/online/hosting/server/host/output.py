@@ -4,7 +4,7 @@ import os
 import select
 import threading
 
-VERSION = 50
+VERSION = 51
 
 writing = threading.Lock()
 

@@ -1,5 +1,6 @@
 # Decides from the files of a project alone how it is built and run.
 
+import codecs
 import json
 import os
 import re
@@ -206,6 +207,15 @@ INSTALL_PYPROJECT = (
     " && pip install -r /tmp/needed; }"
 )
 
+# What the developer's computer has, or never needed as on Windows, and Python's image lacks: by the names of the packages
+# that are compiled on the server, or load or call it.
+PACKAGES_OF_DEBIAN = (
+    (r"git\+|\bgit *= *[\"']", "git"),
+    (r"(?:psycopg2|mysqlclient|uwsgi)(?![\w-])", "gcc libc6-dev pkg-config libpq-dev default-libmysqlclient-dev"),
+    (r"(?:opencv[-_](?:contrib[-_])?python|ultralytics)(?![\w-])", "libgl1 libglib2.0-0"),
+    (r"(?:pydub|ffmpeg[-_]python|openai[-_]whisper|yt[-_]dlp)(?![\w-])", "ffmpeg"),
+)
+
 # A script of the shell may migrate without saying so.
 MIGRATES_RE = re.compile(r"migrat|\bdb[ :]|deploy|\.sh\b")
 NOT_MIGRATED = "При запуске миграции {} не выполняются: новая версия может не найти в базе своих таблиц и полей."
@@ -236,8 +246,11 @@ def read_text(folder, name):
     path = os.path.join(folder, name)
     if not os.path.isfile(path):
         return ""
+    with open(path, "rb") as file:
+        # So Windows' PowerShell writes the output of `pip freeze`.
+        is_wide = file.read(2) in (codecs.BOM_UTF16_LE, codecs.BOM_UTF16_BE)
     # Editors of Windows put a mark at the start, which would make valid JSON unreadable.
-    with open(path, encoding="utf-8-sig", errors="replace") as file:
+    with open(path, encoding="utf-16" if is_wide else "utf-8-sig", errors="replace") as file:
         return file.read(LONGEST_FILE)
 
 
@@ -868,6 +881,15 @@ def django_settings(folder):
     return None
 
 
+def packages_of_debian(folder):
+    """Lines of a Dockerfile."""
+    # Without remarks, which may name what the project doesn't use.
+    needs = re.sub(r"(?m)(?:^|\s)#.*", "", "\n".join(read_text(folder, name) for name in PYTHON_NEEDS))
+    found = [packages for used, packages in PACKAGES_OF_DEBIAN if re.search(r"(?i)(?<![\w-])" + used, needs)]
+    command = "RUN apt-get update && apt-get install -y --no-install-recommends "
+    return [command + " ".join(found)] if found else []
+
+
 def python_plan(folder, wishes):
     wanted = wishes.get("type")
     requirements = read_text(folder, "requirements.txt")
@@ -895,6 +917,7 @@ def python_plan(folder, wishes):
         raise invalid('python: версия вида "3.12"')
     lines = [
         "FROM python:{}-slim".format(tag),
+        *packages_of_debian(folder),
         "WORKDIR /app",
         "ENV PYTHONUNBUFFERED=1 PIP_NO_CACHE_DIR=1 PIP_DISABLE_PIP_VERSION_CHECK=1 HOST=0.0.0.0"
         # Streamlit shows errors to every visitor, with the addresses and keys that they name.
