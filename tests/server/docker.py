@@ -191,7 +191,7 @@ def start(container):
     if "alone" in words and any(other["labels"].get("yelto.app") == app for other in others):
         container.update(state="exited", logs="409: Conflict\n")
     elif "crash" in words:
-        container.update(state="exited", logs="Error: so the test wants it\n")
+        container.update(state="exited", logs=container["logs"] + "Error: so the test wants it\n")
     elif "relapse" in words:
         container.update(restarts=5)
     elif "localhost" in words:

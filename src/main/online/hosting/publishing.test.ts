@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
 import type { HostingProgress } from '#shared/online/hosting'
 import { platform } from '#shared/platform'
 import { removeFolder } from '../../../../tests/remove-folder.ts'
@@ -174,6 +175,17 @@ onServer('another project of the same name replaces nothing unasked, and live ke
   // The reason may be what has stayed at home.
   project('program', { 'yelto.json': '{"start":"crash"}', '.env': 'TOKEN="a' })
   await expect(service.deploy({ serverId: id, root: program })).rejects.toThrow('Не отправлены: переменные TOKEN')
+  const bot = testRepo({
+    '.gitignore': 'config.py\nbot/data/\n',
+    'yelto.json': '{"type":"node","start":"crash"}',
+    'package.json': '{"main":"x"}',
+    'app/main.py': '',
+    version: `No module named 'config'\nNo module named 'app'\nNo such file or directory: 'bot/data/a.csv'\nfrom '/app/x.log'`,
+  })
+  bot.write({ 'config.py': 'TOKEN = 1', 'bot/data/a.csv': '', 'x.log': '' })
+  await expect(service.deploy({ serverId: id, root: bot.root, name: 'bot' })).rejects.toThrow(
+    /Не отправлены: config\.py \(из-за \.gitignore\); bot\/data\/a\.csv \(из-за \.gitignore\)$/,
+  )
 })
 
 onServer('whoever publishes keys that every visitor can read is told so, and of no others', async () => {

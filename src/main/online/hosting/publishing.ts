@@ -18,6 +18,7 @@ import { HostError, SshError, type SshFailure } from './errors.ts'
 import type { Jobs } from './jobs.ts'
 import { APP_LOCK_MS, type Link, targetOf } from './link.ts'
 import type { ProjectSummary } from './project/collect.ts'
+import { ignoredInLog } from './project/lacking.ts'
 import type { Project } from './project/thread.ts'
 import type { Servers, ServersDeps } from './servers.ts'
 import { toldLocalPages } from './shown-addresses.ts'
@@ -81,9 +82,10 @@ function contentsOf({ files, bytes, skipped, skippedPaths, doubtful, secretsFile
 }
 
 /** Of a project that can't be built or started: what stayed at home is often the reason. */
-function withMissing(error: unknown, missing: readonly string[]): unknown {
-  const isOfProject = error instanceof HostError && ['COMMAND_FAILED', 'CRASHED'].includes(error.code)
-  if (!isOfProject || missing.length === 0) return error
+async function withMissing(error: unknown, left: readonly string[], source: string): Promise<unknown> {
+  if (!(error instanceof HostError && ['COMMAND_FAILED', 'CRASHED'].includes(error.code))) return error
+  const missing = [...(await ignoredInLog(source, error.log)), ...left]
+  if (missing.length === 0) return error
   return new HostError(error.code, `${error.message}. Не отправлены: ${missing.join('; ')}`, error.log)
 }
 
@@ -284,7 +286,9 @@ export function createPublishing(deps: PublishingDeps) {
       const timeoutMs = DEPLOY_MS + APP_LOCK_MS
       const args = ['deploy', name, `--source=${source}`]
       const sent = link.host(server, args, { input, onLine: line, timeoutMs })
-      const reply = objectOrEmpty(await sent.catch((error: unknown) => Promise.reject(withMissing(error, missing))))
+      const reply = objectOrEmpty(
+        await sent.catch(async (error: unknown) => Promise.reject(await withMissing(error, missing, source))),
+      )
       const { notice: told, ...published } = reply
       const app = appOf(published)
       const keys = await toldKeys(link, server, app, project, names, kept)

@@ -642,7 +642,7 @@ def receive_project(target):
 
   it.concurrent('a version that fails leaves the former one serving', async () => {
     const faults = {
-      crash: ['CRASHED', 'Error: so the test wants it\n'],
+      crash: ['CRASHED', 'two starts\nError: so the test wants it\n'],
       'relapse work': ['CRASHED', 'two starts\n'],
       unloaded: ['CRASHED', 'KeyError\n'],
       localhost: ['LOCALHOST_ONLY', 'two starts\n'],
