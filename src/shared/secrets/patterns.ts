@@ -184,7 +184,33 @@ const PASSWORD_PLACES = [
   /(?<=(?<!\p{L})[Пп]ароль(?: (?:от|для|к) [\p{L}\d.-]{1,20})?(?: [-–—])? {1,9}["'`«]?)(?![$%{<./]|WPA|SHA|MD5)(?:(?=\S{0,40}\d)(?=\S{0,40}[A-Za-z])[^\s"'`»,;)]{6,64}|\d{6,16}(?!\S))/gu,
 ]
 
-export const GIVEN_PASSWORDS = PASSWORD_PLACES.map((re) => row('given-password', 'пароль', re))
+export const SIGN = String.raw`[^\s"'\x60|<>()[\]{}/\\]`
+export const HAS = (signs: string) => `(?=${SIGN}{0,40}${signs})`
+/** Nobody could guess it, and no server or system is called so. */
+export const RANDOM = HAS('[a-z]') + HAS('[A-Z]') + HAS(String.raw`\d${SIGN}{0,40}[A-Za-z]`)
+/** Neither a variable, nor what code calls something, as `AuthV2Service` and `Login2.tsx`. */
+const NO_NAME = String.raw`(?![$%~.«*]|[A-Za-z]+\d{0,3}(?:(?:[A-Z][a-z]+)+|[a-z]{0,2})(?!\w)|[\w-]+\.[a-z]{2,4}(?![\w-]))`
+/** As people make them up. */
+const WITH_YEAR = String.raw`(?=[A-Za-z]{3,20}[-_!@#]?\d{4,8}(?!\w))`
+
+/** With more words before it: «пароль от базы данных …», «с паролем …», "the password for the shop is …". */
+const passwordBehindWords = (form: string, colon: string) =>
+  new RegExp(
+    [
+      // Before the words are looked for, so that few places are left for that.
+      String.raw`(?<=[\s"'\x60«*])${form}`,
+      String.raw`(?<=(?<!\p{L})(?:[Пп]арол(?:ь|я|ю|ем)|[Pp]assword)(?: [\p{L}\d.@-]{1,20}){0,4}(?: {1,9}|${colon})["'\x60«*]{0,2})`,
+      `${SIGN}{6,64}(?<![,;:.»*])`,
+    ].join(''),
+    'gu',
+  )
+
+export const GIVEN_PASSWORDS = [
+  ...PASSWORD_PLACES.map((re) => row('given-password', 'пароль', re)),
+  // Also in the next line.
+  row('password', 'пароль', passwordBehindWords(NO_NAME + RANDOM, String.raw` ?[-–—:]\s{1,9}`)),
+  row('password', 'пароль', passwordBehindWords(WITH_YEAR, ' [-–—] ')),
+]
 
 /** «Вот ключ от Tavily: …»: so people hand it to their agents. */
 export const GIVEN_KEY = row(
@@ -193,7 +219,7 @@ export const GIVEN_KEY = row(
   new RegExp(
     [
       // Before the name is looked for, so that few places are left for that.
-      String.raw`(?=[\w.~+/=:-]{16})(?<=(?<!\p{L})(?:[Тт]окен|[Кк]люч|(?:API|api) [Kk]ey)(?: (?:(?:от|для|к) )?[\p{L}\d.-]{1,20}){0,2}(?: {1,9}| ?[-–—:]\s{1,9})["'\x60«]?)`,
+      String.raw`(?=[\w.~+/=:-]{16})(?<=(?<!\p{L})(?:(?:[Тт]окен|[Кк]люч)(?:а|у|ом)?|(?:API|api) [Kk]ey)(?: (?:(?:от|для|к) )?[\p{L}\d.-]{1,20}){0,2}(?: {1,9}| ?[-–—:]\s{1,9})["'\x60«]?)`,
       String.raw`(?![$%{<./]|https?:|${NAME}(?![\w~+/=:-]|\.\w))(?=\S{0,99}\d)(?=\S{0,40}[A-Za-z])[\w.~+/=:-]{16,}`,
     ].join(''),
     'gu',

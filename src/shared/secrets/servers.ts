@@ -3,6 +3,7 @@
 
 import { isTest } from './files.ts'
 import { findPasswords } from './passwords.ts'
+import { HAS, RANDOM, SIGN } from './patterns.ts'
 
 /** Neither in a private network nor of a whole one, nor a name server, nor one of manuals. */
 const IP = [
@@ -32,12 +33,8 @@ const ANY_HOST = new RegExp(String.raw`(?:://(?:[^\s/@]{1,99}@)?|host${GIVES})(?
 /** As far from its address a password may stand. */
 const NEAR = 400
 
-const SIGN = String.raw`[^\s"'\x60|<>()[\]{}/\\]`
-const HAS = (signs: string) => `(?=${SIGN}{0,40}${signs})`
 /** Neither a variable, nor a member in code, nor an option. */
 const MIXED = String.raw`${HAS(String.raw`\d`)}${HAS('[A-Za-z]')}(?![-$*%.~]|\w+=|[a-z_]{2,20}\.)${SIGN}{6,64}(?=[\s"'\x60|<>)\]}\\]|$)`
-/** Nobody could guess it, and no server or system is called so. */
-const RANDOM = HAS('[a-z]') + HAS('[A-Z]') + HAS(String.raw`\d${SIGN}{0,40}[A-Za-z]`)
 const IS_RANDOM = new RegExp(`^${RANDOM}${SIGN}{8,64}$`)
 /** Also in a table whose columns are in line. */
 const BETWEEN = '(?:[ |/,:;—–]| - ){1,20}'
