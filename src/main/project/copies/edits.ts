@@ -477,7 +477,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const beside = from === before ? edit : await joined(copy, path, before, from, edit)
     return beside === undefined ? undefined : joined(copy, path, before, beside, changed)
   }
-  /** Not so where the agent has gone back to an older state of the project, as a server has it: released work is his again there. */
+  /** Not where the agent went back to an older state of the project, as a server has it: released work is his again there. */
   const isAfterStart = async ({ tips }: Ground) =>
     (await gitLineOrEmpty(copy, ['merge-base', start, ...tips])) === start
   /** The file with what each line of work has done to it since they parted. */
