@@ -768,6 +768,54 @@ test.each<[step: string, (main: TestFolder) => unknown]>([
   },
 )
 
+test('released work that the user only takes back by hand stays committed when its agent merges an older state', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  main.git('branch', 'server')
+  copy.commit({ 'a.txt': 'one\nработа\ntwo\nthree\n', 'new.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  const server = folderAt(main.path('../server'))
+  main.git('worktree', 'add', '-q', server.root, 'server')
+  server.commit({ 'other.txt': '' })
+  main.write({ 'a.txt': 'one\ntwo\nthree\n' })
+  rmSync(main.path('new.txt'))
+  copy.commit({ 'more.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  copy.git('merge', '-q', 'server')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.has('other.txt'), main.git('status', '--porcelain')]).toEqual([true, ' M a.txt\n D new.txt'])
+})
+
+test('an edit stays loose when an agent merges work with which another one has squashed it', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'one\nмоё\ntwo\nthree\n' })
+  const [copy, other] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  other.commit({ 'new.txt': '' })
+  other.git('reset', '-q', '--soft', 'main')
+  other.git('commit', '-q', '-m', 'всё')
+  copy.commit({ 'more.txt': '' })
+  copy.git('merge', '-q', other.head())
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.has('new.txt'), main.git('status', '--porcelain')]).toEqual([true, ' M a.txt'])
+})
+
+test('an edit that the user has committed stays when an agent merges what another one has released on it', async () => {
+  const { main, app } = await openProject()
+  main.write({ 'a.txt': 'one\nмоё\ntwo\nthree\n' })
+  const copy = await app.launch('pane-a')
+  copy.commit({ 'more.txt': '' })
+  main.git('switch', '-q', '-c', 'topic')
+  main.git('commit', '-q', '-a', '-m', 'его')
+  const other = await app.launch('pane-b')
+  other.commit({ 'new.txt': '' })
+  expect((await app.ask('pane-b', 'start')).code).toBe(0)
+  await app.ask('pane-b', 'done')
+  main.git('switch', '-q', 'main')
+  copy.git('merge', '-q', 'topic')
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect([main.read('a.txt'), main.has('new.txt')]).toEqual(['one\nмоё\ntwo\nthree\n', true])
+})
+
 test('the user hears of an edit that comes back with the work, since the agent has built on it', async () => {
   const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n', 'g.txt': 'one\ntwo\nthree\n' })
   main.write({ 'f.txt': 'one\nuser\ntwo\n', 'g.txt': 'user\none\ntwo\nthree\n' })

@@ -48,6 +48,7 @@ import {
   type Version,
   whenUnlocked,
   wholly,
+  worktreesWithin,
 } from '#main/base/git'
 import { plural } from '#shared/base'
 import { copyFileAtomic, PRIVATE_FOLDER } from '#shared/platform'
@@ -55,7 +56,7 @@ import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } fro
 import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import { ownRecordsAmong } from './own-records.ts'
-import type { Found, PaneCopy } from './pane-copy.ts'
+import { type Found, isInCopy, type PaneCopy } from './pane-copy.ts'
 import { idOf, joined, joinedLists } from './text-merge.ts'
 import { type Content, contentAt, entryAt, isBuiltIn, kindOfGenerated, replaceContent } from './working-tree.ts'
 
@@ -404,11 +405,21 @@ interface Listed {
   parents: string[]
 }
 
+/** What agents have made in their copies, also in worktrees that they have there. */
+async function madeInCopies({ repo, copy }: Place): Promise<Set<string>> {
+  const made = new Set<string>()
+  for (const folder of (await worktreesWithin(repo, dirname(copy))).filter(isInCopy)) {
+    for (const place of await reflogOf(folder, 'HEAD')) if (isMade(place)) made.add(place.commit)
+  }
+  return made
+}
+
 /**
  * The commits that the copy has beyond the known ones, the first one first, without those of others that its agent has merged or
  * found on a branch: where they have an edit of the user's, he has committed it. What stands on loose edits was made in copies.
  */
-async function ownCommits(copy: string, known: readonly string[]): Promise<Listed[]> {
+async function ownCommits(place: Place, known: readonly string[]): Promise<Listed[]> {
+  const { copy } = place
   const order = ['--ignore-missing', '--topo-order', '--reverse']
   const log = ['log', '-z', '--no-show-signature', '--format=%H %P%n%s', ...order, 'HEAD', '--not', ...known, '--']
   const onEdits = new Set<string>()
@@ -420,9 +431,17 @@ async function ownCommits(copy: string, known: readonly string[]): Promise<Liste
   })
   const places = await reflogOf(copy, 'HEAD')
   const made = new Set(places.filter(isMade).map(({ commit }) => commit))
-  const merged = commits.flatMap(({ parents }) => parents.slice(1))
-  const found = [...merged, ...places.map(({ commit }) => commit)]
-  const ofOthers = new Set(found.filter((commit) => !made.has(commit) && !onEdits.has(commit)))
+  const found = new Set([...commits.flatMap(({ parents }) => parents.slice(1)), ...places.map(({ commit }) => commit)])
+  const isOfOthers = ({ commit }: Listed) => found.has(commit) && !made.has(commit) && !onEdits.has(commit)
+  if (commits.some(isOfOthers)) {
+    const parentsIn = new Map(commits.map(({ commit, parents }) => [commit, parents]))
+    // Another agent was given the same edits, and may have made one commit of them and his work. Below it are others' again.
+    for (const commit of await madeInCopies(place)) {
+      if (!made.has(commit)) for (const parent of parentsIn.get(commit) ?? []) found.add(parent)
+      made.add(commit)
+    }
+  }
+  const ofOthers = new Set(commits.filter(isOfOthers).map(({ commit }) => commit))
   for (const { commit, parents } of commits.toReversed()) {
     if (ofOthers.has(commit)) for (const parent of parents) ofOthers.add(parent)
   }
@@ -492,7 +511,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   }
   // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
   const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
-  const own = ofOthers.includes(await headOf(copy)) ? [] : await ownCommits(copy, ofOthers)
+  const own = ofOthers.includes(await headOf(copy)) ? [] : await ownCommits(place, ofOthers)
   /** They have the versions that belong in place of the edits. */
   const grounds = new Map<string, Ground>()
   for (const { commit, parents } of own) {
@@ -520,13 +539,16 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     for (const path of paths) {
       if (sides.some(({ brought, own }) => brought.has(path) && !own.has(path))) seen.add(path)
       const { brought, own, others, parted } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
-      const [edit] = others[0]!.get(path) ?? []
-      if (edit === undefined || !others.every((each) => each.has(path))) continue // somebody has committed it since
-      const versions = others.map((each) => each.get(path)![1])
-      const before = await ofAll(path, versions, parted && (parted.get(path)?.[1] ?? edit))
+      const edit = others.flatMap((each) => each.get(path) ?? [])[0]
+      if (edit === undefined) continue
+      const versions = others.map((each) => each.get(path)?.[1] ?? edit)
+      const former = parted && (parted.get(path)?.[1] ?? edit)
+      // Somebody has committed it since. Where it only takes back what is new, an older line of work has the same.
+      if (versions.some((version) => version === edit && version !== former)) continue
+      const before = await ofAll(path, versions, former)
       const from = brought.get(path)?.[0] ?? edit
       const changed = own.get(path)?.[1]
-      if (changed === before) continue // it never had the edit, like most that the agent has merged
+      if ((changed ?? edit) === before) continue // it never had the edit, like most that the agent has merged
       const isWhole = changed === undefined && (before === from || (await isAfterStart(ground)))
       const version = isWhole ? before : await without(path, edit, from, before, changed ?? edit)
       if (version === undefined) held.push(path)

@@ -110,6 +110,9 @@ export type FormerCopy = Pick<PaneCopy, 'copy' | 'branch' | 'links'> & Partial<P
 
 const COPY = /^.*-worktrees[\\/]p-([0-9a-f]{12})(?=[\\/]|$)/
 
+/** The folder is a pane's copy, or lies in one. */
+export const isInCopy = (folder: string): boolean => COPY.test(folder)
+
 /** The pane's copy that was at this place, where its folder is gone and the project is there. */
 export function goneCopy(folder: string): FormerCopy | undefined {
   const [copy, id] = COPY.exec(folder) ?? []
