@@ -43,10 +43,14 @@ interface PermissionsPlace {
 export function ownPermissions({ home, project, readOnly }: PermissionsPlace): Record<string, unknown> | undefined {
   const his = codexConfig(home)
   const its = project ? projectCodexConfig(project) : {}
-  const { default_permissions: chosen } = { ...his, ...its }
-  if (typeof chosen !== 'string' || chosen.startsWith(':')) return undefined
   const ofUser = objectOrEmpty(his.permissions)
   const ofProject = objectOrEmpty(its.permissions)
+  const { default_permissions: first } = its
+  // A team's project may name one that each member makes for himself: Codex would not start for who hasn't.
+  const isThere =
+    typeof first === 'string' && (first.startsWith(':') || Object.hasOwn({ ...ofUser, ...ofProject }, first))
+  const chosen = isThere ? first : his.default_permissions
+  if (typeof chosen !== 'string' || chosen.startsWith(':')) return undefined
   // Codex would not start with the name of one that it doesn't know: it may yet have to ask whether the project is trusted.
   const isUnknown = !Object.hasOwn(ofUser, chosen) && Object.hasOwn(ofProject, chosen)
   if (!readOnly) return { default_permissions: chosen, ...(isUnknown && { permissions: ofProject }) }

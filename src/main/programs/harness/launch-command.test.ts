@@ -152,6 +152,11 @@ it.each<[string, Partial<AgentLaunchSpec>, string]>([
     { cwd: 'project/app', codexProfile: 'team', sessionId: ID, sessionExists: true },
     ` ${TEAM} ${TEAMS} --cd . resume ${ID}`,
   ],
+  [
+    'edits where the project names one that its user lacks',
+    { cwd: 'other', permissionMode: 'acceptEdits' },
+    ` -a on-request ${OWN}`,
+  ],
   ['edits there', { cwd: 'project', permissionMode: 'acceptEdits' }, ` -a on-request ${TEAM} ${TEAMS}`],
   [
     'plans there',
@@ -176,14 +181,22 @@ it.each<[string, Partial<AgentLaunchSpec>, string]>([
     )
   }
   mkdirSync(join(home, 'project/.git'))
+  mkdirSync(join(home, 'other/.codex'), { recursive: true })
+  writeFileSync(join(home, 'other/.codex/config.toml'), 'default_permissions = "missing"')
   const places = { codexHome: join(home, '.codex'), cwd: join(home, spec.cwd ?? '') }
   expect(command({ agent: 'codex', ...spec, ...places })).toBe(`codex ${TITLE}${expected}`)
 })
 
 it.each<[string, string, Partial<AgentLaunchSpec>, string]>([
-  ['deleted', '', {}, ' -s workspace-write'],
-  ['deleted, in a folder that is not trusted', '', { cwd: undefined }, ' -s read-only'],
-  ['deleted, and rights in its place', 'sandbox_mode = "danger-full-access"', {}, ' -s danger-full-access'],
+  ['deleted', '', {}, ` -c 'sandbox_mode="workspace-write"'`],
+  ['deleted, in a folder that is not trusted', '', { cwd: undefined }, ` -c 'sandbox_mode="read-only"'`],
+  ['deleted, and a sandbox in its place', 'sandbox_mode = "read-only"', {}, ` -c 'sandbox_mode="read-only"'`],
+  [
+    'deleted, and one of Codex in its place',
+    'default_permissions = ":read-only"',
+    {},
+    ` -c 'default_permissions=":read-only"'`,
+  ],
   ['deleted, and a mode for the pane', '', { permissionMode: 'plan' }, ' -s read-only'],
   ['left, and only named no more', 'permissions.own = { extends = ":workspace" }', {}, ''],
   ['never had one but those of Codex', '', { codexProfile: ':workspace' }, ''],

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { codexConfig, ownPermissions, projectCodexConfig } from '#main/base/platform'
 import type { LateOption } from '#main/base/processes'
-import { objectOrEmpty, textOrEmpty } from '#shared/base'
+import { objectOrEmpty } from '#shared/base'
 import { commandWords, type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'
 import type { OpencodeChoice } from './choices/opencode.ts'
@@ -124,13 +124,15 @@ const CODEX_SANDBOXES = new Map([
 ])
 
 /** Codex goes on in no session whose profile of permissions is deleted, unless it is told what counts now. */
-function sandboxForLostProfile({ codexProfile: name = ':', codexHome, cwd }: AgentLaunchSpec): string | undefined {
-  if (name.startsWith(':')) return undefined
+function rightsForLostProfile({ codexProfile: name = ':', codexHome, cwd }: AgentLaunchSpec): Record<string, unknown> {
+  if (name.startsWith(':')) return {}
   // The first one is for all users of the machine.
   const configs = [codexConfig('/etc/codex'), codexConfig(codexHome), ...(cwd ? [projectCodexConfig(cwd)] : [])]
-  if (configs.some(({ permissions }) => Object.hasOwn(objectOrEmpty(permissions), name))) return undefined
-  const chosen = configs.map(({ sandbox_mode: mode }) => plainWord(textOrEmpty(mode))).findLast(Boolean)
-  return chosen ?? (cwd ? 'workspace-write' : 'read-only')
+  if (configs.some(({ permissions }) => Object.hasOwn(objectOrEmpty(permissions), name))) return {}
+  const { default_permissions, sandbox_mode } =
+    configs.findLast((config) => config.default_permissions || config.sandbox_mode) ?? {}
+  if (default_permissions) return { default_permissions }
+  return { sandbox_mode: sandbox_mode ?? (cwd ? 'workspace-write' : 'read-only') }
 }
 
 /** What the user keeps from Codex by a profile of his own, a sandbox would let it read again, and so would some conversations. */
@@ -140,10 +142,11 @@ function codexPermissionFlags(spec: AgentLaunchSpec) {
   const sandbox = CODEX_SANDBOXES.get(mode)
   const place = { home: codexHome, project: cwd, readOnly: sandbox === 'read-only' }
   const own = sandbox || sessionExists || resume ? ownPermissions(place) : undefined
-  const settings = Object.entries(own ?? {}).map(([key, value]) => `${key}=${tomlStr(value)}`)
+  const rights = own ?? (sandbox ? {} : rightsForLostProfile(spec))
+  const settings = Object.entries(rights).map(([key, value]) => `${key}=${tomlStr(value)}`)
   return [
     ...(sandbox && mode !== 'plan' ? flag('-a', word('on-request')) : []),
-    ...(own ? [] : option('-s', sandbox ?? sandboxForLostProfile(spec), word)),
+    ...(sandbox && !own ? flag('-s', word(sandbox)) : []),
     ...settings.flatMap((text) => flag('-c', shellQuoted(text, shell))),
   ]
 }

@@ -214,7 +214,8 @@ test.each([
   const env = { CODEX_HOME: join(home, '.codex') }
   for (const [folder, profile] of Object.entries({ [home]: 'own', [cwd]: 'team' })) {
     mkdirSync(join(folder, '.codex'), { recursive: true })
-    writeFileSync(join(folder, '.codex/config.toml'), `default_permissions = "${profile}"`)
+    const settings = `default_permissions = "${profile}"\npermissions.${profile} = { extends = ":workspace" }`
+    writeFileSync(join(folder, '.codex/config.toml'), settings)
   }
   await standIns.open('codex', { env, cwd, trusted, permissionMode: 'acceptEdits' }).turn('привет')
   const [{ sandbox, config }] = paramsOf('thread/start')
