@@ -816,6 +816,35 @@ test('an edit that the user has committed stays when an agent merges what anothe
   expect([main.read('a.txt'), main.has('new.txt')]).toEqual(['one\nмоё\ntwo\nthree\n', true])
 })
 
+test.each(['', 'работа'])(
+  'a line that is edited again after its commit stays loose beside the work "%s" on a server’s older branch',
+  async (work) => {
+    const lines = 'one\n2\n3\n4\nfive\n'
+    const { main, app } = await openProject({ 'f.txt': lines })
+    main.git('branch', 'server')
+    const copy = await app.launch('pane-a')
+    main.commit({ 'f.txt': lines.replace('one', 'моё') })
+    main.write({ 'f.txt': lines.replace('one', 'моё снова') })
+    utimesSync(main.path('f.txt'), 0, 0)
+    copy.git('switch', '-q', '-c', 'topic', 'server')
+    copy.commit({ 'new.txt': '' })
+    main.git('branch', '-f', 'server', copy.head())
+    copy.git('switch', '-q', '-')
+    copy.git('merge', '-q', 'server')
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    copy.git('rebase', '-q', 'server')
+    if (work) copy.commit({ 'f.txt': copy.read('f.txt').replace('five', work) })
+    expect((await app.ask('pane-a', 'start')).code).toBe(0)
+    expect(main.git('show', 'HEAD:f.txt')).toBe(
+      lines
+        .replace('one', 'моё')
+        .replace('five', work || 'five')
+        .trim(),
+    )
+    expect(main.git('status', '--porcelain')).toBe(' M f.txt')
+  },
+)
+
 test('the user hears of an edit that comes back with the work, since the agent has built on it', async () => {
   const { main, app } = await openProject({ 'f.txt': 'one\ntwo\n', 'g.txt': 'one\ntwo\nthree\n' })
   main.write({ 'f.txt': 'one\nuser\ntwo\n', 'g.txt': 'user\none\ntwo\nthree\n' })

@@ -550,7 +550,9 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
       const changed = own.get(path)?.[1]
       if ((changed ?? edit) === before) continue // it never had the edit, like most that the agent has merged
       const isWhole = changed === undefined && (before === from || (await isAfterStart(ground)))
-      const version = isWhole ? before : await without(path, edit, from, before, changed ?? edit)
+      const above = (version: Version) => without(path, edit, from, version, changed ?? edit)
+      // A line that the user has committed and then edited again may be missing below: it stays as he has committed it.
+      const version = isWhole ? before : ((await above(before)) ?? (await above(from)))
       if (version === undefined) held.push(path)
       // Made anew without need, a signed commit of others would be another one.
       if (version !== undefined && version !== changed) back.set(path, version)
