@@ -427,12 +427,6 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     { kind: 'web', dockerfile: expect.stringMatching(/^ENV .* STREAMLIT_CLIENT_SHOW_ERROR_DETAILS=false$/m) },
   ],
   [
-    'a FastAPI application in a folder of its own',
-    { 'requirements.txt': 'fastapi', 'app/__init__.py': '', 'app/main.py': api('api') },
-    { kind: 'web', dockerfile: start('uvicorn app.main:api --host 0.0.0.0 --port $PORT') },
-  ],
-  ['a Python project that begins nowhere', { 'requirements.txt': 'x', 'app/main.py': 'x' }, { code: 'NO_ENTRY' }],
-  [
     'a Python bot',
     { 'requirements.txt': 'AioGram>=3', 'bot.py': 'x' },
     { kind: 'worker', dockerfile: start('python bot.py') },

@@ -709,10 +709,6 @@ def python_entry(folder):
         text = read_text(folder, name)
         if text:
             return python_file_entry(folder, name, text)
-    # So FastAPI's own guide lays out larger applications.
-    page = python_page(folder, "app/main.py", read_text(folder, "app/main.py"))
-    if page:
-        return page, "web"
     raise Failure(
         "NO_ENTRY",
         "Не нашёл, с чего запускать Python-проект. Добавьте в yelto.json поле start, например \"python main.py\"",
@@ -829,7 +825,7 @@ def python_page(folder, name, text):
         made = re.search(r"(?m)^([^\W\d]\w*)[ \t]*(?::[^=\n]+)?=[ \t]*(?:\w+\.)*" + maker + r"\(", text)
         return made and made.group(1)
 
-    module = name[: -len(".py")].replace("/", ".") + ":"
+    module = name[: -len(".py")] + ":"
     for framework in ("FastAPI", "Flask"):
         if made_by(framework):
             return PAGE_SERVERS[framework.lower()].format(module + made_by(framework))
