@@ -128,6 +128,7 @@ test.each([
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const answer = ask()
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0))
   await vi.advanceTimersByTimeAsync(120_000)
   expect(await answer).toEqual({ ok: false, error: 'YeltoAgent не ответил за 120 с' })
 })
