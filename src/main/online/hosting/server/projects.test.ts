@@ -458,6 +458,11 @@ const CASES: [string, Files, Record<string, unknown>][] = [
     },
   ]),
   [
+    'a Python project with its packages in several files',
+    { 'requirements.txt': '-r requirements/base.txt', 'requirements/base.txt': 'yt-dlp', 'main.py': 'x' },
+    { dockerfile: expect.stringMatching(/^FROM .*\nRUN apt-get .* ffmpeg\n/) },
+  ],
+  [
     'a project that is no package',
     { 'pyproject.toml': '[project]', 'main.py': 'x' },
     { dockerfile: expect.stringMatching(/\nRUN pip install \. \|\| .*\["dependencies"\]/) },

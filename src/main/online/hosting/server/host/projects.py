@@ -883,8 +883,10 @@ def django_settings(folder):
 
 def packages_of_debian(folder):
     """Lines of a Dockerfile."""
+    # Those for the server and for tests may lie in files of their own.
+    others = re.findall(r"(?m)^-r[ \t]*(\w[\w/-]*\.txt)", read_text(folder, "requirements.txt"))
     # Without remarks, which may name what the project doesn't use.
-    needs = re.sub(r"(?m)(?:^|\s)#.*", "", "\n".join(read_text(folder, name) for name in PYTHON_NEEDS))
+    needs = re.sub(r"(?m)(?:^|\s)#.*", "", "\n".join(read_text(folder, name) for name in (*PYTHON_NEEDS, *others)))
     found = [packages for used, packages in PACKAGES_OF_DEBIAN if re.search(r"(?i)(?<![\w-])" + used, needs)]
     command = "RUN apt-get update && apt-get install -y --no-install-recommends "
     return [command + " ".join(found)] if found else []
