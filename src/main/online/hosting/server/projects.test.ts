@@ -443,6 +443,8 @@ const CASES: [string, Files, Record<string, unknown>][] = [
       ['requirements.txt', '\ufeffpsycopg2==2.9.9\r\n', 'gcc .* libpq-dev .*'],
       ['requirements.txt', 'psycopg2-binary\nopencv-python-headless\nx # yt-dlp\n#pydub\ngitpython', undefined],
       ['requirements.txt', 'x @ git+https://example.com/x\nopencv_python>=4', 'git libgl1 libglib2.0-0'],
+      ['requirements.txt', 'psycopg[pool]==3.2\npython-magic\nWeasyPrint', 'libpq5 libpango.* libmagic1'],
+      ['requirements.txt', 'psycopg==3.2\npsycopg-binary==3.2\npsycopg-pool==3.2', undefined],
       ['Pipfile', 'x = {git = "https://example.com/x"}\nyt-dlp = "*"', 'git ffmpeg'],
       ['pyproject.toml', '[project]\ndependencies = ["pydub>=0.25"]', 'ffmpeg'],
     ] as const

@@ -214,6 +214,12 @@ PACKAGES_OF_DEBIAN = (
     (r"(?:psycopg2|mysqlclient|uwsgi)(?![\w-])", "gcc libc6-dev pkg-config libpq-dev default-libmysqlclient-dev"),
     (r"(?:opencv[-_](?:contrib[-_])?python|ultralytics)(?![\w-])", "libgl1 libglib2.0-0"),
     (r"(?:pydub|ffmpeg[-_]python|openai[-_]whisper|yt[-_]dlp)(?![\w-])", "ffmpeg"),
+    # With psycopg-binary it needs none of the system.
+    (r"psycopg(?![\w-]|[\s\S]*binary)", "libpq5"),
+    (r"weasyprint(?![\w-])", "libpango-1.0-0 libpangoft2-1.0-0 libharfbuzz-subset0"),
+    (r"python[-_]magic(?![\w-])", "libmagic1"),
+    (r"pytesseract(?![\w-])", "tesseract-ocr tesseract-ocr-rus"),
+    (r"pdf2image(?![\w-])", "poppler-utils"),
 )
 
 # A script of the shell may migrate without saying so.
