@@ -138,7 +138,7 @@ it.each([
   const cwd = join(home, 'project')
   for (const [folder, name] of Object.entries({ [home]: 'own', [cwd]: 'team' })) {
     mkdirSync(join(folder, '.codex'), { recursive: true })
-    writeFileSync(join(folder, '.codex/config.toml'), `default_permissions = "${name}"`)
+    writeFileSync(join(folder, '.codex/config.toml'), `default_permissions = "${name}"\n[permissions.${name}]`)
   }
   const services = { findCodexRollout: () => 'rollout', repairCodexSessionProvider: () => {} }
   const { launchCmd } = build({ agent: 'codex', cwd, agentSessionId: ID }, { untrusted }, services as object)
