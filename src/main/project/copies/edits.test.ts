@@ -799,24 +799,6 @@ test('an edit stays loose when an agent merges work with which another one has s
   expect([main.has('new.txt'), main.git('status', '--porcelain')]).toEqual([true, ' M a.txt'])
 })
 
-test.each([
-  ['', ''],
-  [' and works on in the same file', 'работа\n'],
-])('an edit stays loose when an agent merges a copy that was given it later%s', async (_, work) => {
-  const { main, app } = await openProject()
-  const copy = await app.launch('pane-a')
-  copy.commit({ 'more.txt': '' })
-  main.write({ 'a.txt': 'one\ntwo\nthree\nмоё\n' })
-  utimesSync(main.path('a.txt'), 0, 0)
-  const other = await app.launch('pane-b')
-  other.commit({ 'new.txt': '' })
-  copy.git('merge', '-q', other.head())
-  copy.write({ 'a.txt': `${work}one\ntwo\nthree\nмоё\n` })
-  expect((await app.ask('pane-a', 'start')).code).toBe(0)
-  expect([main.has('new.txt'), main.git('show', 'HEAD:a.txt')]).toEqual([true, `${work}one\ntwo\nthree`])
-  expect(main.git('status', '--porcelain')).toBe(' M a.txt')
-})
-
 test('an edit that the user has committed stays when an agent merges what another one has released on it', async () => {
   const { main, app } = await openProject()
   main.write({ 'a.txt': 'one\nмоё\ntwo\nthree\n' })

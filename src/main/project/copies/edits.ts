@@ -56,7 +56,7 @@ import { changedTree, indexEntry, LARGE_BYTES, treeWithFiles, UPDATE_INDEX } fro
 import { excludeGenerated, excludeLocalFiles, showSources } from './excludes.ts'
 import { contentOf, filteredAmong, withUnknown } from './filters.ts'
 import { ownRecordsAmong } from './own-records.ts'
-import { type Found, isInCopy, OF_COPY, type PaneCopy } from './pane-copy.ts'
+import { type Found, isInCopy, type PaneCopy } from './pane-copy.ts'
 import { idOf, joined, joinedLists } from './text-merge.ts'
 import { type Content, contentAt, entryAt, isBuiltIn, kindOfGenerated, replaceContent } from './working-tree.ts'
 
@@ -403,14 +403,6 @@ const parentsOf = async (dir: string, commit?: string) => (await commitAt(dir, c
 interface Listed {
   commit: string
   parents: string[]
-  /** It brought loose edits into a copy. */
-  isEdits: boolean
-}
-
-/** Not only on those of copies: the user has taken it over, or a server has it. */
-async function isOnOtherBranch(copy: string, commit: string): Promise<boolean> {
-  const list = ['for-each-ref', '--format=%(refname)', '--contains', commit, 'refs/heads', 'refs/remotes']
-  return (await gitLine(copy, list)).split('\n').some((name) => name && !name.startsWith(`refs/heads/${OF_COPY}`))
 }
 
 /** What agents have made in their copies, also in worktrees that they have there. */
@@ -434,9 +426,8 @@ async function ownCommits(place: Place, known: readonly string[]): Promise<Liste
   const commits = (await gitList(copy, log)).map((record): Listed => {
     const [links = '', subject] = record.split('\n')
     const [commit = '', ...parents] = links.trim().split(' ')
-    const isEdits = subject === MESSAGE
-    if (isEdits || parents.some((parent) => onEdits.has(parent))) onEdits.add(commit)
-    return { commit, parents, isEdits }
+    if (subject === MESSAGE || parents.some((parent) => onEdits.has(parent))) onEdits.add(commit)
+    return { commit, parents }
   })
   const places = await reflogOf(copy, 'HEAD')
   const made = new Set(places.filter(isMade).map(({ commit }) => commit))
@@ -483,33 +474,13 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
   const { repo, copy } = place
   const edits = await editsOf(place)
   const moved = new Map<string, string>()
-  const [start = place.base, ...earlier] = edits ? await parentsOf(copy, edits) : []
-  if (!start) return moved
+  if (!edits) return moved
+  const [start = '', ...earlier] = await parentsOf(copy, edits)
   const given: { edits: string; brought: Differences }[] = []
-  for (const each of edits ? [edits, ...earlier] : []) {
+  for (const each of [edits, ...earlier]) {
     given.push({ edits: each, brought: await differences(copy, start, await treeOf(copy, each)) })
   }
-  // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
-  const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
-  const own = ofOthers.includes(await headOf(copy)) ? [] : await ownCommits(place, ofOthers)
-  /** Edits that only another copy was given, whose branch the agent has merged. */
-  const merged: typeof given = []
-  for (const { commit, isEdits } of own.toReversed()) {
-    if (!isEdits || given.some((each) => each.edits === commit)) continue
-    const brought = await changesOf(copy, commit)
-    if (given.some((each) => isDeepStrictEqual(each.brought, brought)) || (await isOnOtherBranch(copy, commit)))
-      continue
-    merged.push({ edits: commit, brought })
-  }
-  // The latest come first.
-  const all = [...given, ...merged]
-  if (merged.length > 0) {
-    const made = await authorshipOf(copy, '--no-walk', ...all.map((each) => each.edits))
-    const timeOf = (each: (typeof all)[number]) => Number.parseInt(made.get(each.edits) ?? '', 10)
-    all.sort((one, other) => timeOf(other) - timeOf(one))
-  }
-  if (all.length === 0) return moved
-  const paths = new Set(all.flatMap((each) => [...each.brought.keys()]))
+  const paths = new Set(given.flatMap((each) => [...each.brought.keys()]))
   /**
    * What the agent has had before him. After a lift, or on a branch that he has begun at the project's last commit, he knows
    * nothing of the edits: whatever he writes there must not replace them.
@@ -538,12 +509,15 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     }
     return all
   }
+  // What was merged into the copy isn't the agent's, also when the user has rewritten his branch since.
+  const ofOthers = [start, await headOf(repo), ...(place.base ? [place.base] : [])]
+  const own = ofOthers.includes(await headOf(copy)) ? [] : await ownCommits(place, ofOthers)
   /** They have the versions that belong in place of the edits. */
   const grounds = new Map<string, Ground>()
   for (const { commit, parents } of own) {
     const below = parents.flatMap((parent) => grounds.get(parent)?.tips ?? [parent])
     const isSame = parents.length === 1 && grounds.get(parents[0]!)
-    const ground: Ground = isSame || (await groundOf(copy, start, below))
+    const ground = isSame || (await groundOf(copy, start, below))
     grounds.set(commit, ground)
     moved.set(commit, commit)
     held = []
@@ -555,7 +529,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
       continue
     }
     const sides: { brought: Differences; own: Differences; others: Differences[]; parted?: Differences }[] = []
-    for (const { edits, brought } of all) {
+    for (const { edits, brought } of given) {
       const others: Differences[] = []
       for (const tip of ground.tips) others.push(await differences(copy, edits, tip))
       const parted = ground.parted ? await differences(copy, edits, ground.parted) : undefined
@@ -564,8 +538,7 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const back = new Map<string, Version>()
     for (const path of paths) {
       if (sides.some(({ brought, own }) => brought.has(path) && !own.has(path))) seen.add(path)
-      const latest = merged.length > 0 && sides.find((side) => side.brought.has(path))
-      const { brought, own, others, parted } = sides.find((side) => !side.own.has(path)) ?? (latest || sides[0]!)
+      const { brought, own, others, parted } = sides.find((side) => !side.own.has(path)) ?? sides[0]!
       const edit = others.flatMap((each) => each.get(path) ?? [])[0]
       if (edit === undefined) continue
       const versions = others.map((each) => each.get(path)?.[1] ?? edit)
@@ -595,15 +568,15 @@ export async function liftEdits(place: Place): Promise<ReadonlyMap<string, strin
     const heldNothingElse = onto.length === 1 && changed && tree === (await treeOf(copy, onto[0]!))
     moved.set(commit, heldNothingElse ? onto[0]! : await remade(copy, commit, tree, onto))
   }
-  const first = given.at(-1)?.edits
-  if (first && held.some((path) => !seen.has(path))) {
+  if (held.some((path) => !seen.has(path))) {
+    const first = given.at(-1)!.edits
     const made = await authorshipOf(copy, '--no-walk', first, ...moved.keys())
     const isAmended = [...moved.keys()].some((commit) => made.get(commit) === made.get(first))
     if (isAmended) for (const path of held) seen.add(path)
   }
   const built = new Map(await builtOn(place))
   for (const path of held) {
-    const versions = [...given.slice(0, 1), ...merged].find(({ brought }) => brought.has(path))?.brought.get(path)
+    const versions = given[0]?.brought.get(path)
     if (versions && seen.has(path)) built.set(path, versions)
   }
   await noteBuiltOn(place, built)
