@@ -1,7 +1,6 @@
 import { CLAUDE_TOKEN, keyCommand } from '#main/base/platform'
 import type { Credential, ExtensionManager } from '#main/library/extensions'
 import type { NetPlan } from '#main/programs/chats'
-import { tomlStr } from '#main/programs/harness'
 import { withoutVendor } from '#main/programs/network'
 import type { ExtensionSelection } from '#shared/library/items'
 
@@ -59,11 +58,4 @@ export function withKeyCommand({ env, settingsEnv, ...plan }: NetPlan): NetPlan 
     settingsEnv: { ...settingsEnv, ...hidden },
     apiKeyHelper: keyCommand(KEY_VARIABLE),
   }
-}
-
-/** Codex takes each value of its configuration as an argument `path.to.it=value`. */
-export function codexOverrides(value: unknown, path = ''): string[] {
-  if (value === undefined) return []
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return [`${path}=${tomlStr(value)}`]
-  return Object.entries(value).flatMap(([key, inner]) => codexOverrides(inner, path ? `${path}.${key}` : key))
 }

@@ -1,5 +1,4 @@
-import { commandLine, globalPath, installNodeScript, nodeCommand } from '#main/base/platform'
-import { isRecord } from '#shared/base'
+import { commandLine, globalPath, installNodeScript, nodeCommand, tomlStr } from '#main/base/platform'
 import { platform, sha256 } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 import hookScript from './scripts/codex-hook.mjs?raw'
@@ -14,12 +13,6 @@ const CODEX_HOOK_EVENTS = [
 
 export const codexHookStatus = (event: string): AgentStatus | undefined =>
   CODEX_HOOK_EVENTS.find(({ name }) => name === event)?.status
-
-/** A value for Codex's configuration, on one line. Without apostrophes, which a shell's argument in single quotes loses. */
-export function tomlStr(value: unknown): string {
-  if (!isRecord(value)) return JSON.stringify(value).replaceAll("'", '\\u0027')
-  return `{${Object.entries(value).map(([key, inner]) => `${tomlStr(key)}=${tomlStr(inner)}`)}}`
-}
 
 interface CodexHook {
   name: string

@@ -1,8 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
-import { globalPath, installNodeScript, nodeCommand } from '#main/base/platform'
-import { tomlStr } from './codex-hooks.ts'
+import { globalPath, installNodeScript, nodeCommand, tomlStr } from '#main/base/platform'
 import notifyScript from './scripts/codex-notify.mjs?raw'
 
 /** The user's own notify program: the last override that names one, else that of the user's file. */

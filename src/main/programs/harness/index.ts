@@ -1,5 +1,4 @@
 export { syncClaudeHooks } from './claude-hooks.ts'
-export { tomlStr } from './codex-hooks.ts'
 export type { TurnEnd } from './events.ts'
 export { namePromptFile } from './launch-command.ts'
 export { launchServices } from './launch-services.ts'

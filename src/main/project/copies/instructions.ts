@@ -11,9 +11,10 @@ import {
   installScript,
   instancePath,
   nodeCommand,
+  tomlStr,
 } from '#main/base/platform'
 import { answeredTop, foldersOfAnswer } from '#main/base/trust'
-import { namePromptFile, tomlStr } from '#main/programs/harness'
+import { namePromptFile } from '#main/programs/harness'
 import type { Launch } from '#main/programs/terminals'
 import { isRecord, onlyTexts, textOrEmpty } from '#shared/base'
 import { namesIn, platform } from '#shared/platform'

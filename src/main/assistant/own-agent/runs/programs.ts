@@ -1,8 +1,8 @@
 // The command lines of agent programs whose only tools are the application's own.
 
 import { APP_TOOLS } from '#main/assistant/app-tools'
+import { tomlStr } from '#main/base/platform'
 import { codexServer } from '#main/base/rpc'
-import { tomlStr } from '#main/programs/harness'
 import { CODEX_ASKS_NOBODY, claudeArgs, codexArgs, modelArgs } from '#main/programs/one-shot'
 import type { PlanEffort } from '#shared/assistant'
 

@@ -1,6 +1,7 @@
 // How each agent program learns of the tool server. The user sets up nothing.
+
+import { tomlStr } from '#main/base/platform'
 import { codexServer } from '#main/base/rpc'
-import { tomlStr } from '#main/programs/harness'
 import type { SpawnExtras } from '#main/programs/terminals'
 
 /** In the configuration of every program. */

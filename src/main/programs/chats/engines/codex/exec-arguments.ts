@@ -1,16 +1,9 @@
+import { codexOverrides } from '#main/base/platform'
 import { codexServer } from '#main/base/rpc'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { mcpServersOf, TEAM_SERVER } from './shared.ts'
 
 export const hasFullAccess = ({ permissionMode }: ChatEngineConfig) => permissionMode === 'bypassPermissions'
-
-/** Each leaf as `path.to.it=value`. */
-function leavesOf(value: unknown, path: string[] = []): string[] {
-  if (value === undefined) return []
-  if (typeof value !== 'object' || value === null || Array.isArray(value))
-    return [`${path.join('.')}=${JSON.stringify(value)}`]
-  return Object.entries(value).flatMap(([key, inner]) => leavesOf(inner, [...path, key]))
-}
 
 const TEAM_TOKEN = 'YELTO_TEAM_TOKEN'
 
@@ -33,9 +26,9 @@ export function execArgs(config: ChatEngineConfig, imagePaths: string[] = []): s
   // Versions without a server have no switches for skills, and would stumble over them.
   const { skills: _unknown, ...providerConfig } = config.providerConfig ?? {}
   const override = (setting: string) => ['-c', setting]
-  const servers = leavesOf(mcpServersOf(config), ['mcp_servers'])
+  const servers = codexOverrides(mcpServersOf(config), 'mcp_servers')
   return [
-    ...[...leavesOf(providerConfig).reverse(), ...servers.reverse()].flatMap(override),
+    ...[...codexOverrides(providerConfig).reverse(), ...servers.reverse()].flatMap(override),
     'exec',
     ...(sessionId ? ['resume', sessionId] : []),
     '--json',
